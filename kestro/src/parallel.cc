@@ -1,0 +1,31 @@
+#include <kestro/parallel.h>
+#include <omp.h>
+#include <tbb/blocked_range.h>
+#include <tbb/parallel_for.h>
+#include <tbb/task_arena.h>
+
+#include <algorithm>
+
+namespace kestro {
+
+int MaxThreads() {
+  static const int threads = std::max(1, omp_get_max_threads());
+  return threads;
+}
+
+namespace parallel {
+
+void Run(size_t count, size_t grain, Body body, void* context) {
+  static tbb::task_arena arena(MaxThreads());
+  // Four pieces a thread even out cores that are slowed by others.
+  const size_t piece = std::max(grain, count / (4 * static_cast<size_t>(MaxThreads())) + 1);
+  arena.execute([&] {
+    tbb::parallel_for(
+        tbb::blocked_range<size_t>(0, count, piece),
+        [&](const tbb::blocked_range<size_t>& range) { body(context, range.begin(), range.end()); },
+        tbb::simple_partitioner());
+  });
+}
+
+}  // namespace parallel
+}  // namespace kestro

@@ -1,0 +1,1 @@
+// The graph library's C interface.
