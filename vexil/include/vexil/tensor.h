@@ -1,0 +1,140 @@
+/*! \file tensor.h
+ *  \brief Typed views of memory with a fixed number of dimensions, and memory for them. */
+#pragma once
+
+#include <kestro/parallel.h>
+#include <vexil/shape.h>
+
+#include <cstdlib>
+#include <cstring>
+
+namespace vexil {
+
+/*! \brief The stream of an operation. The CPU has no state to keep in it. */
+template <typename Device>
+struct Stream {};
+
+/*!
+ * \brief A view of an N-dimensional array that somebody else owns.
+ *
+ * Copying a tensor copies the view, not the elements.
+ */
+template <typename Device, int N, typename DType = default_real_t>
+struct Tensor {
+  DType* dptr_ = nullptr;
+  Shape<N> shape_ = {};
+  /*! \brief Elements from the start of one row (a run of the last dimension) to the next. */
+  index_t stride_ = 0;
+  Stream<Device>* stream_ = nullptr;
+
+  Tensor() = default;
+  Tensor(DType* dptr, const Shape<N>& shape, Stream<Device>* stream = nullptr)
+      : Tensor(dptr, shape, shape[N - 1], stream) {}
+  Tensor(DType* dptr, const Shape<N>& shape, index_t stride, Stream<Device>* stream)
+      : dptr_(dptr), shape_(shape), stride_(stride), stream_(stream) {}
+
+  index_t size(int i) const { return shape_[i]; }
+  bool CheckContiguous() const { return shape_[N - 1] == stride_; }
+  Tensor<Device, 2, DType> FlatTo2D() const { return {dptr_, shape_.FlatTo2D(), stride_, stream_}; }
+
+  /*! \brief The i-th part along the first dimension; an element if there is only one. */
+  decltype(auto) operator[](size_t i) const {
+    if constexpr (N == 1) {
+      return (dptr_[i]);
+    } else {
+      return Tensor<Device, N - 1, DType>(dptr_ + i * shape_.ProdShape(1, N - 1) * stride_,
+                                          shape_.TailShape(), stride_, stream_);
+    }
+  }
+};
+
+namespace packet {
+
+/*! \brief Memory for `lines` lines that all start on a 16-byte boundary; release it with free. */
+inline void* AlignedMallocPitch(size_t* pitch, size_t line_bytes, size_t lines) {
+  *pitch = (line_bytes + 15) & ~size_t{15};
+  void* block = nullptr;
+  const int ret = posix_memalign(&block, 16, *pitch * lines);
+  CHECK_EQ(ret, 0) << "AlignedMallocPitch failed";
+  if (block == nullptr) LOG(FATAL) << "AlignedMallocPitch failed";
+  return block;
+}
+
+}  // namespace packet
+
+/*! \brief Gives a tensor whose shape is set a block of its own, with padded rows if asked for. */
+template <int N, typename DType>
+void AllocTensorSpace(Tensor<cpu, N, DType>* tensor, bool pad) {
+  const size_t rows = tensor->shape_.ProdShape(0, N - 1);
+  const index_t columns = tensor->shape_[N - 1];
+  size_t pitch;
+  void* block = pad ? packet::AlignedMallocPitch(&pitch, columns * sizeof(DType), rows)
+                    : packet::AlignedMallocPitch(&pitch, rows * columns * sizeof(DType), 1);
+  tensor->stride_ = pad ? ToDimension(pitch / sizeof(DType)) : columns;
+  tensor->dptr_ = static_cast<DType*>(block);
+}
+
+/*! \brief Releases what AllocTensorSpace gave. */
+template <int N, typename DType>
+void FreeTensorSpace(Tensor<cpu, N, DType>* tensor) {
+  std::free(tensor->dptr_);
+  tensor->dptr_ = nullptr;
+}
+
+/*! \brief A tensor that owns its memory. Its block only grows. */
+template <typename Device, int N, typename DType = default_real_t>
+class TensorContainer : public Tensor<Device, N, DType> {
+ public:
+  explicit TensorContainer(bool pad = true) : pad_(pad) {}
+  TensorContainer(const TensorContainer&) = delete;
+  TensorContainer& operator=(const TensorContainer&) = delete;
+  ~TensorContainer() { FreeTensorSpace(&data_); }
+
+  /*! \brief Takes a new shape. What the elements hold afterwards is undefined. */
+  void Resize(const Shape<N>& shape) {
+    const Shape<2> flat = shape.FlatTo2D();
+    if (data_.stride_ < flat[1] || data_.shape_[0] < flat[0]) {
+      FreeTensorSpace(&data_);
+      this->dptr_ = nullptr;
+      this->shape_ = {};
+      this->stride_ = 0;
+      data_ = {};
+      Tensor<Device, 2, DType> block(nullptr, flat);
+      AllocTensorSpace(&block, pad_);
+      data_ = block;
+      this->dptr_ = data_.dptr_;
+    }
+    this->shape_ = shape;
+    this->stride_ = pad_ ? data_.stride_ : flat[1];
+  }
+
+ private:
+  bool pad_;
+  /*! \brief The whole block. */
+  Tensor<Device, 2, DType> data_;
+};
+
+/*! \brief Copies the elements of a tensor into another one of the same shape and type. */
+template <int N, typename DType>
+void Copy(const Tensor<cpu, N, DType>& _dst, const Tensor<cpu, N, DType>& _src,
+          Stream<cpu>* = nullptr) {
+  CHECK_EQ(_dst.shape_, _src.shape_)
+      << "Copy:shape mismatch:" << _dst.shape_ << " vs " << _src.shape_;
+  constexpr size_t kGrain = 65536 / sizeof(DType);
+  if (_dst.CheckContiguous() && _src.CheckContiguous()) {
+    kestro::ParallelFor(_dst.shape_.Size(), kGrain, [&](size_t begin, size_t end) {
+      std::memcpy(_dst.dptr_ + begin, _src.dptr_ + begin, (end - begin) * sizeof(DType));
+    });
+    return;
+  }
+  const size_t columns = _dst.shape_[N - 1];
+  kestro::ParallelFor(_dst.shape_.ProdShape(0, N - 1), kGrain / (columns + 1) + 1,
+                      [&](size_t begin, size_t end) {
+                        for (size_t row = begin; row < end; ++row) {
+                          std::memcpy(_dst.dptr_ + row * _dst.stride_,
+                                      _src.dptr_ + row * _src.stride_, columns * sizeof(DType));
+                        }
+                      });
+}
+
+}  // namespace vexil
