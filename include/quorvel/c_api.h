@@ -1,0 +1,1159 @@
+/*!
+ * \file c_api.h
+ * \brief The C interface of quorvel: arrays, operators, symbols, executors and data.
+ *
+ * Everything the library does can be reached from here, by a program or by a language binding. To
+ * run a trained network and nothing else, c_predict_api.h is enough.
+ *
+ * A complete program, which computes six square roots:
+ *
+ *     #include <quorvel/c_api.h>
+ *     #include <stdio.h>
+ *     #include <zorbel/c_api.h>
+ *
+ *     int main(void) {
+ *       const uint32_t shape[] = {2, 3};
+ *       const float squares[] = {0, 1, 4, 9, 16, 25};
+ *       float roots[6];
+ *       QVOperatorHandle op;
+ *       QVNDArrayHandle input;
+ *       QVNDArrayHandle* outputs = NULL;
+ *       int num_outputs = 0;
+ *
+ *       if (ZBGetOpHandle("sqrt", &op) != 0 ||
+ *           QVNDArrayCreate(shape, 2, QV_CPU, 0, 0, &input) != 0 ||
+ *           QVNDArraySyncCopyFromCPU(input, squares, 6) != 0 ||
+ *           QVImperativeInvoke(op, 1, &input, &num_outputs, &outputs, 0, NULL, NULL) != 0 ||
+ *           QVNDArraySyncCopyToCPU(outputs[0], roots, 6) != 0) {
+ *         fprintf(stderr, "%s\n", QVGetLastError());
+ *         return 1;
+ *       }
+ *       for (int i = 0; i < 6; ++i) printf("%g\n", roots[i]);
+ *       QVNDArrayFree(outputs[0]);
+ *       QVNDArrayFree(input);
+ *       return 0;
+ *     }
+ *
+ * Rules that hold for every function, unless its own description says otherwise:
+ *
+ * Status. A function returns 0 when it has succeeded and -1 when it has failed. QVGetLastError()
+ * then tells why. A failed call writes no handle; its other results have no defined value.
+ *
+ * Handles. An object is known by its handle. Whoever receives a handle owns it and frees it with
+ * the free function of its kind, which accepts a null handle. Handles of operators, array functions
+ * and iterator kinds belong to the library and are never freed.
+ *
+ * Texts and lists. What a caller passes in is copied if it is needed after the call. What a
+ * function hands out as a text or a list belongs to the library and stays valid until the same
+ * thread next calls a function that hands out one, or QVSymbolCompose(); copy what you keep. An
+ * empty list is a null pointer with a count of 0. When a list holds handles, the handles are yours
+ * and outlive the list.
+ *
+ * Null pointers. A null handle, text or result pointer is refused with a message that names the
+ * parameter. A list may be null when its count is 0.
+ *
+ * Work in progress. Operators, copies between arrays and executors only queue their work and
+ * return; the library runs it on its own threads, in an order that gives every array the value it
+ * would have if the calls had run one after the other. QVNDArraySyncCopyToCPU() waits for the
+ * values it reads.
+ *
+ * Failed work. When queued work fails, what it should have written is missing, and so is whatever
+ * is computed from that. The next call that waits for such an array, copies it out or saves it
+ * returns -1 with the message. Once the failure has been reported, the array can be filled again;
+ * QVNDArrayWaitToWrite() makes it usable with the values it happens to hold.
+ *
+ * Threads. Any thread may call any function at any time. A single symbol, executor, iterator, store
+ * or file is used by one thread at a time; arrays may be shared freely.
+ */
+#pragma once
+
+#include <stdbool.h>
+#include <stddef.h>
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+#pragma GCC visibility push(default)
+
+/*! \brief An n-dimensional array: a view of memory that other arrays may share. */
+typedef void* QVNDArrayHandle;
+/*! \brief A registered operator; the operator handles of zorbel/c_api.h are the same. */
+typedef void* QVOperatorHandle;
+/*! \brief A registered array function. */
+typedef void* QVFunctionHandle;
+/*! \brief A graph of operators; the symbol handles of zorbel/c_api.h are the same. */
+typedef void* QVSymbolHandle;
+/*! \brief A symbol bound to the arrays it works on. */
+typedef void* QVExecutorHandle;
+/*! \brief A registered kind of data iterator. */
+typedef void* QVDataIterCreator;
+/*! \brief A data iterator. */
+typedef void* QVDataIterHandle;
+/*! \brief A key-value store. */
+typedef void* QVKVStoreHandle;
+/*! \brief A record file opened for writing or for reading. */
+typedef void* QVRecordIOHandle;
+
+/*! \brief Device types. This build computes on the CPU only. */
+enum { QV_CPU = 1, QV_GPU = 2, QV_CPU_PINNED = 3 };
+
+/*! \brief Element types of arrays; an array without memory of its own has the type -1. */
+enum { QV_FLOAT32 = 0, QV_FLOAT64 = 1, QV_FLOAT16 = 2, QV_UINT8 = 3, QV_INT32 = 4 };
+
+/*! \brief What an executor does with a gradient: nothing, store it, or add it to the array. */
+enum { QV_GRAD_NULL = 0, QV_GRAD_WRITE = 1, QV_GRAD_ADD = 3 };
+
+/* ---- Errors, random numbers, shutdown ---- */
+
+/*!
+ * \brief The message of the calling thread's latest failure, of a ZB function too.
+ * \return A text that stays valid until the thread's next failure; "" if there was none. Success
+ *         does not clear it.
+ */
+const char* QVGetLastError(void);
+
+/*!
+ * \brief Seeds the random numbers of all operators that the calling thread runs or binds.
+ * \param seed Equal seeds give equal numbers.
+ */
+int QVRandomSeed(int seed);
+
+/*!
+ * \brief Tells the library that the process is about to end.
+ *
+ * Work that has not started may be dropped from now on, and its failures are no longer reported.
+ */
+int QVNotifyShutdown(void);
+
+/* ---- Arrays ---- */
+
+/*!
+ * \brief Makes an array without shape, type and memory, to stand where no array is meant.
+ * \param out Receives the array.
+ */
+int QVNDArrayCreateNone(QVNDArrayHandle* out);
+
+/*!
+ * \brief Makes a float32 array; its values are undefined until something writes them.
+ * \param shape The dimensions.
+ * \param ndim Their number; 0 makes an array of one element.
+ * \param device_type QV_CPU; on other devices only delayed arrays can be made.
+ * \param device_id Number of the device; a negative one counts as 0 on the CPU.
+ * \param delay_alloc If not 0, memory is taken only when the array is first used.
+ * \param out Receives the array.
+ */
+int QVNDArrayCreate(const uint32_t* shape, uint32_t ndim, int device_type, int device_id,
+                    int delay_alloc, QVNDArrayHandle* out);
+
+/*!
+ * \brief Makes an array like QVNDArrayCreate(), with any element type.
+ * \param dtype The element type, QV_FLOAT32 to QV_INT32.
+ */
+int QVNDArrayCreateEx(const uint32_t* shape, uint32_t ndim, int device_type, int device_id,
+                      int delay_alloc, int dtype, QVNDArrayHandle* out);
+
+/*!
+ * \brief Frees an array. Its memory goes with the last array that shares it, once pending work on
+ *        it is done.
+ */
+int QVNDArrayFree(QVNDArrayHandle array);
+
+/*!
+ * \brief Makes an array that shares the rows `begin` to `end` - 1 of another.
+ * \param array An array with at least one dimension.
+ * \param begin First position along the first dimension.
+ * \param end Position after the last; at least `begin` and at most the first dimension.
+ * \param out Receives the array, which has as many dimensions as `array`.
+ */
+int QVNDArraySlice(QVNDArrayHandle array, uint32_t begin, uint32_t end, QVNDArrayHandle* out);
+
+/*!
+ * \brief Makes an array that shares one row of another.
+ * \param array An array with at least one dimension.
+ * \param index Position along the first dimension.
+ * \param out Receives the array, without the first dimension; a row of a one-dimensional array has
+ *            the shape (1).
+ */
+int QVNDArrayAt(QVNDArrayHandle array, uint32_t index, QVNDArrayHandle* out);
+
+/*!
+ * \brief Makes an array that shares the elements of another under a different shape.
+ * \param array Any array.
+ * \param ndim Number of the new dimensions.
+ * \param dims The new dimensions. Their product is at most the element count of `array`; the new
+ *             array begins at the same element.
+ * \param out Receives the array.
+ */
+int QVNDArrayReshape(QVNDArrayHandle array, int ndim, const int* dims, QVNDArrayHandle* out);
+
+/*!
+ * \brief Tells an array's shape.
+ * \param array Any array.
+ * \param out_ndim Receives the number of dimensions, 0 for an array made by QVNDArrayCreateNone().
+ * \param out_shape Receives the dimensions, which stay valid as long as the handle; left as it is
+ *                  for an array made by QVNDArrayCreateNone().
+ */
+int QVNDArrayGetShape(QVNDArrayHandle array, uint32_t* out_ndim, const uint32_t** out_shape);
+
+/*!
+ * \brief Gives direct access to the elements of a float32 array in host memory.
+ *
+ * The call does not wait. Before you read, call QVNDArrayWaitToRead(); before you write,
+ * QVNDArrayWaitToWrite().
+ * \param array Any array.
+ * \param out_data Receives the address of the first element, valid as long as an array that shares
+ *                 the memory; null for an array made by QVNDArrayCreateNone().
+ */
+int QVNDArrayGetData(QVNDArrayHandle array, void** out_data);
+
+/*!
+ * \brief Tells an array's element type.
+ * \param array Any array.
+ * \param out_dtype Receives QV_FLOAT32 to QV_INT32, or -1 for an array made by
+ *                  QVNDArrayCreateNone().
+ */
+int QVNDArrayGetDType(QVNDArrayHandle array, int* out_dtype);
+
+/*!
+ * \brief Tells the device of an array.
+ * \param array Any array.
+ * \param out_device_type Receives QV_CPU, QV_GPU or QV_CPU_PINNED, or 0 for an array made by
+ *                        QVNDArrayCreateNone().
+ * \param out_device_id Receives the number of the device.
+ */
+int QVNDArrayGetContext(QVNDArrayHandle array, int* out_device_type, int* out_device_id);
+
+/*!
+ * \brief Fills an array, after waiting for all pending work on it.
+ * \param array The array to fill.
+ * \param data Elements of the array's own type, row by row.
+ * \param size Their number (not bytes), which must be the array's.
+ */
+int QVNDArraySyncCopyFromCPU(QVNDArrayHandle array, const void* data, size_t size);
+
+/*!
+ * \brief Copies an array's elements out, after waiting for the work that writes them.
+ * \param array The array to read.
+ * \param data Receives elements of the array's own type, row by row.
+ * \param size Their number (not bytes), which must be the array's.
+ */
+int QVNDArraySyncCopyToCPU(QVNDArrayHandle array, void* data, size_t size);
+
+/*! \brief Waits until everything that writes the array is done; fails if one of it failed. */
+int QVNDArrayWaitToRead(QVNDArrayHandle array);
+
+/*!
+ * \brief Waits until everything that reads or writes the array is done.
+ *
+ * It fails if work on the array has failed and nobody has been told yet. Call it once more: from
+ * then on the array counts as written, with whatever values it holds.
+ */
+int QVNDArrayWaitToWrite(QVNDArrayHandle array);
+
+/*!
+ * \brief Waits until everything queued so far is done; fails if any of it failed and no call has
+ *        reported that yet.
+ */
+int QVNDArrayWaitAll(void);
+
+/*!
+ * \brief Saves arrays to one file.
+ * \param fname Path of the file, which is replaced.
+ * \param num_args Number of arrays.
+ * \param args The arrays.
+ * \param keys As many names, or null to save none.
+ */
+int QVNDArraySave(const char* fname, uint32_t num_args, const QVNDArrayHandle* args,
+                  const char* const* keys);
+
+/*!
+ * \brief Loads the arrays of a file that QVNDArraySave() wrote.
+ * \param fname Path of the file.
+ * \param out_size Receives the number of arrays.
+ * \param out_arr Receives the arrays, all on the CPU.
+ * \param out_name_size Receives the number of names: 0 or the number of arrays.
+ * \param out_names Receives the names.
+ */
+int QVNDArrayLoad(const char* fname, uint32_t* out_size, QVNDArrayHandle** out_arr,
+                  uint32_t* out_name_size, const char*** out_names);
+
+/*!
+ * \brief Writes one array to memory.
+ * \param array Any array.
+ * \param out_size Receives the number of bytes.
+ * \param out_buf Receives the bytes.
+ */
+int QVNDArraySaveRawBytes(QVNDArrayHandle array, size_t* out_size, const char** out_buf);
+
+/*!
+ * \brief Makes an array from the bytes that QVNDArraySaveRawBytes() gave.
+ * \param buf The bytes.
+ * \param size Their number.
+ * \param out Receives the array, which is on the CPU.
+ */
+int QVNDArrayLoadFromRawBytes(const void* buf, size_t size, QVNDArrayHandle* out);
+
+/* ---- Operators on arrays ---- */
+
+/*!
+ * \brief Runs an operator on arrays.
+ *
+ * Get the operator from ZBGetOpHandle() of zorbel/c_api.h or from
+ * QVSymbolListAtomicSymbolCreators(). Layers such as "Convolution" are found after the first call
+ * of a function that lists the operators.
+ * \param op The operator.
+ * \param num_inputs Number of inputs.
+ * \param inputs The input arrays. Those that the operator updates, such as the moving averages of
+ *               BatchNorm, are written.
+ * \param num_outputs Number of outputs: read when `*outputs` is given, else written.
+ * \param outputs Where `*outputs` is null, it receives a list of new arrays. Else it is your list
+ *                of arrays to write into; they must have the shapes and types of the results, and
+ *                may be inputs as well.
+ * \param num_params Number of parameters.
+ * \param param_keys Their names. The first of equal names counts.
+ * \param param_vals Their values, written as texts: "0.5", "(2,2)", "True".
+ */
+int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandle* inputs,
+                       int* num_outputs, QVNDArrayHandle** outputs, int num_params,
+                       const char* const* param_keys, const char* const* param_vals);
+
+/*!
+ * \brief Lists the array functions, an older and smaller set of operations on arrays.
+ * \param out_size Receives their number.
+ * \param out_array Receives their handles; the list is valid for the life of the process.
+ */
+int QVListFunctions(uint32_t* out_size, QVFunctionHandle** out_array);
+
+/*!
+ * \brief Finds an array function.
+ * \param name Its name.
+ * \param out Receives the function, or null when there is none of that name, which is no failure.
+ */
+int QVGetFunction(const char* name, QVFunctionHandle* out);
+
+/*!
+ * \brief Describes an array function. The texts are valid for the life of the process.
+ * \param fun The function.
+ * \param name Receives its name.
+ * \param description Receives its description.
+ * \param num_args Receives the number of documented arguments.
+ * \param arg_names Receives the arguments' names.
+ * \param arg_type_infos Receives the arguments' types, with defaults.
+ * \param arg_descriptions Receives the arguments' descriptions.
+ * \param return_type Receives the type of the result; may be null.
+ */
+int QVFuncGetInfo(QVFunctionHandle fun, const char** name, const char** description,
+                  uint32_t* num_args, const char*** arg_names, const char*** arg_type_infos,
+                  const char*** arg_descriptions, const char** return_type);
+
+/*!
+ * \brief Tells what an array function expects when it is invoked.
+ * \param fun The function.
+ * \param num_use_vars Receives the number of arrays it reads.
+ * \param num_scalars Receives the number of scalars.
+ * \param num_mutate_vars Receives the number of arrays it writes.
+ * \param type_mask Receives the sum of those that hold: 1 the documented arguments begin with the
+ *                  arrays, 2 they begin with the scalars, 4 an array to write may come from
+ *                  QVNDArrayCreateNone() and is then made.
+ */
+int QVFuncDescribe(QVFunctionHandle fun, uint32_t* num_use_vars, uint32_t* num_scalars,
+                   uint32_t* num_mutate_vars, int* type_mask);
+
+/*!
+ * \brief Runs an array function.
+ * \param fun The function; QVFuncDescribe() tells how long each list must be.
+ * \param use_vars The arrays it reads.
+ * \param scalar_args The scalars.
+ * \param mutate_vars The arrays it writes.
+ */
+int QVFuncInvoke(QVFunctionHandle fun, const QVNDArrayHandle* use_vars, const float* scalar_args,
+                 const QVNDArrayHandle* mutate_vars);
+
+/*!
+ * \brief Runs an array function like QVFuncInvoke(), with further parameters.
+ * \param num_params Number of parameters.
+ * \param param_keys Their names.
+ * \param param_vals Their values, written as texts.
+ */
+int QVFuncInvokeEx(QVFunctionHandle fun, const QVNDArrayHandle* use_vars, const float* scalar_args,
+                   const QVNDArrayHandle* mutate_vars, int num_params,
+                   const char* const* param_keys, const char* const* param_vals);
+
+/* ---- Operators and symbols ---- */
+
+/*!
+ * \brief Lists the names of all operators, aliases included, in ascending order.
+ * \param out_size Receives their number.
+ * \param out_array Receives the names.
+ */
+int QVListAllOpNames(uint32_t* out_size, const char*** out_array);
+
+/*!
+ * \brief Lists all operators, each once.
+ * \param out_size Receives their number.
+ * \param out_array Receives their handles.
+ */
+int QVSymbolListAtomicSymbolCreators(uint32_t* out_size, QVOperatorHandle** out_array);
+
+/*!
+ * \brief Tells an operator's name.
+ * \param creator The operator.
+ * \param name Receives the name, valid for the life of the process.
+ */
+int QVSymbolGetAtomicSymbolName(QVOperatorHandle creator, const char** name);
+
+/*!
+ * \brief Describes an operator. The texts are valid for the life of the process, the lists as
+ *        usual.
+ * \param creator The operator.
+ * \param name Receives its name.
+ * \param description Receives its description.
+ * \param num_args Receives the number of documented arguments: inputs first, then parameters.
+ * \param arg_names Receives the arguments' names.
+ * \param arg_type_infos Receives the arguments' types, with defaults.
+ * \param arg_descriptions Receives the arguments' descriptions.
+ * \param key_var_num_args Receives the name of the parameter that holds the number of inputs, or ""
+ *                         when the operator has a fixed number.
+ * \param return_type Receives null; may be null.
+ */
+int QVSymbolGetAtomicSymbolInfo(QVOperatorHandle creator, const char** name,
+                                const char** description, uint32_t* num_args,
+                                const char*** arg_names, const char*** arg_type_infos,
+                                const char*** arg_descriptions, const char** key_var_num_args,
+                                const char** return_type);
+
+/*!
+ * \brief Makes a symbol of one operator, whose inputs QVSymbolCompose() then connects.
+ * \param creator The operator.
+ * \param num_param Number of parameters.
+ * \param keys Their names. The first of equal names counts. "ctx_group", "lr_mult", "wd_mult",
+ *             "force_mirroring" and "mirror_stage" are no parameters but attributes of the symbol,
+ *             as QVSymbolSetAttr() sets them.
+ * \param vals Their values, written as texts.
+ * \param out Receives the symbol.
+ */
+int QVSymbolCreateAtomicSymbol(QVOperatorHandle creator, uint32_t num_param,
+                               const char* const* keys, const char* const* vals,
+                               QVSymbolHandle* out);
+
+/*!
+ * \brief Makes a variable: an input, a weight or a state, whose array is given when the symbol is
+ *        bound.
+ * \param name Its name.
+ * \param out Receives the symbol.
+ */
+int QVSymbolCreateVariable(const char* name, QVSymbolHandle* out);
+
+/*!
+ * \brief Makes one symbol that has the outputs of several.
+ * \param num_symbols Number of symbols.
+ * \param symbols The symbols, whose outputs follow each other in this order.
+ * \param out Receives the symbol.
+ */
+int QVSymbolCreateGroup(uint32_t num_symbols, const QVSymbolHandle* symbols, QVSymbolHandle* out);
+
+/*!
+ * \brief Connects the inputs of a symbol, in place.
+ * \param symbol The symbol. Inputs of an operator that are left open become variables, named after
+ *               the operator and the input ("fc1_weight").
+ * \param name The name to give to the operator; may be null.
+ * \param num_args Number of symbols to connect.
+ * \param keys Names of the inputs they go to, or null to connect them in order.
+ * \param args The symbols to connect.
+ */
+int QVSymbolCompose(QVSymbolHandle symbol, const char* name, uint32_t num_args,
+                    const char* const* keys, const QVSymbolHandle* args);
+
+/*!
+ * \brief Copies a symbol with everything it is made of. All other functions that derive one symbol
+ *        from another share what it is made of.
+ * \param symbol The symbol to copy.
+ * \param out Receives the copy.
+ */
+int QVSymbolCopy(QVSymbolHandle symbol, QVSymbolHandle* out);
+
+/*! \brief Frees a symbol; symbols and executors made from it live on. */
+int QVSymbolFree(QVSymbolHandle symbol);
+
+/*!
+ * \brief Describes a symbol for people.
+ * \param symbol The symbol.
+ * \param out_str Receives the description.
+ */
+int QVSymbolPrint(QVSymbolHandle symbol, const char** out_str);
+
+/*!
+ * \brief Tells the name of the operator or variable behind a symbol.
+ * \param symbol The symbol.
+ * \param out Receives the name, or null when the symbol's outputs come from several operators.
+ * \param success Receives 1 if there is a name, else 0.
+ */
+int QVSymbolGetName(QVSymbolHandle symbol, const char** out, int* success);
+
+/*!
+ * \brief Lists the variables that need an array when the symbol is bound, inputs and weights alike.
+ * \param symbol The symbol.
+ * \param out_size Receives their number.
+ * \param out_str_array Receives their names, in the order in which arrays are bound.
+ */
+int QVSymbolListArguments(QVSymbolHandle symbol, uint32_t* out_size, const char*** out_str_array);
+
+/*!
+ * \brief Lists the auxiliary states: variables that operators update themselves, such as the moving
+ *        averages of BatchNorm.
+ * \param symbol The symbol.
+ * \param out_size Receives their number.
+ * \param out_str_array Receives their names, in the order in which arrays are bound.
+ */
+int QVSymbolListAuxiliaryStates(QVSymbolHandle symbol, uint32_t* out_size,
+                                const char*** out_str_array);
+
+/*!
+ * \brief Lists the outputs.
+ * \param symbol The symbol.
+ * \param out_size Receives their number.
+ * \param out_str_array Receives their names.
+ */
+int QVSymbolListOutputs(QVSymbolHandle symbol, uint32_t* out_size, const char*** out_str_array);
+
+/*!
+ * \brief Takes one output of a symbol.
+ * \param symbol The symbol.
+ * \param index Number of the output.
+ * \param out Receives a symbol with that output alone.
+ */
+int QVSymbolGetOutput(QVSymbolHandle symbol, uint32_t index, QVSymbolHandle* out);
+
+/*!
+ * \brief Takes every value inside a symbol.
+ * \param symbol The symbol.
+ * \param out Receives a symbol whose outputs are all variables and all outputs of all operators.
+ */
+int QVSymbolGetInternals(QVSymbolHandle symbol, QVSymbolHandle* out);
+
+/*!
+ * \brief Takes the inputs of a symbol's last operators.
+ * \param symbol The symbol.
+ * \param out Receives a symbol whose outputs are those inputs.
+ */
+int QVSymbolGetChildren(QVSymbolHandle symbol, QVSymbolHandle* out);
+
+/*! \brief Always fails: gradients are computed by executors. */
+int QVSymbolGrad(void);
+
+/*!
+ * \brief Sets an attribute of the operator or variable behind a symbol.
+ * \param symbol A symbol whose outputs all come from one operator.
+ * \param key Name of the attribute. "name" renames the operator. "ctx_group" (see
+ *            QVExecutorBindX()), "lr_mult", "wd_mult", "force_mirroring" and "mirror_stage" are
+ *            stored between double underscores ("__lr_mult__") and found under both names.
+ * \param value The new value.
+ */
+int QVSymbolSetAttr(QVSymbolHandle symbol, const char* key, const char* value);
+
+/*!
+ * \brief Reads an attribute of the operator or variable behind a symbol.
+ * \param symbol The symbol.
+ * \param key Name of the attribute.
+ * \param out Receives the value, or null if there is none.
+ * \param success Receives 1 if there is one, else 0.
+ */
+int QVSymbolGetAttr(QVSymbolHandle symbol, const char* key, const char** out, int* success);
+
+/*!
+ * \brief Lists the attributes of everything a symbol is made of.
+ * \param symbol The symbol.
+ * \param out_size Receives the number of attributes.
+ * \param out Receives twice as many texts: each attribute's key and value. A key is the operator's
+ *            or variable's name, "$" and the attribute's name.
+ */
+int QVSymbolListAttr(QVSymbolHandle symbol, uint32_t* out_size, const char*** out);
+
+/*!
+ * \brief Lists the attributes of the operator or variable behind a symbol.
+ * \param symbol The symbol.
+ * \param out_size Receives the number of attributes.
+ * \param out Receives twice as many texts: each attribute's name and value.
+ */
+int QVSymbolListAttrShallow(QVSymbolHandle symbol, uint32_t* out_size, const char*** out);
+
+/*!
+ * \brief Writes a symbol as JSON.
+ * \param symbol The symbol.
+ * \param out_json Receives the text.
+ */
+int QVSymbolSaveToJSON(QVSymbolHandle symbol, const char** out_json);
+
+/*!
+ * \brief Writes a symbol as JSON to a file.
+ * \param symbol The symbol.
+ * \param fname Path of the file, which is replaced.
+ */
+int QVSymbolSaveToFile(QVSymbolHandle symbol, const char* fname);
+
+/*!
+ * \brief Reads a symbol from JSON text, also of older versions.
+ *
+ * Call QVListAllOpNames() once before the first load: it makes the layers known.
+ * \param json The text.
+ * \param out Receives the symbol.
+ */
+int QVSymbolCreateFromJSON(const char* json, QVSymbolHandle* out);
+
+/*!
+ * \brief Reads a symbol like QVSymbolCreateFromJSON(), from a file.
+ * \param fname Path of the file.
+ * \param out Receives the symbol.
+ */
+int QVSymbolCreateFromFile(const char* fname, QVSymbolHandle* out);
+
+/*!
+ * \brief Works out the shapes of everything that enters or leaves a symbol.
+ *
+ * A result that stays unknown is a shape without dimensions, or has a dimension 0; this is no
+ * failure. Shapes that contradict each other are one.
+ * \param sym The symbol.
+ * \param num_args Number of known shapes.
+ * \param keys Names of the variables they belong to, or null if they belong to the first arguments
+ *             in the order of QVSymbolListArguments().
+ * \param arg_ind_ptr `num_args` + 1 offsets into `arg_shape_data`, beginning with 0: the dimensions
+ *                    of shape i stand from offset i up to offset i + 1.
+ * \param arg_shape_data The dimensions of all known shapes, one after the other.
+ * \param in_shape_size Receives the number of arguments.
+ * \param in_shape_ndim Receives the number of dimensions of each argument.
+ * \param in_shape_data Receives the dimensions of each argument.
+ * \param out_shape_size Receives the number of outputs.
+ * \param out_shape_ndim Receives the number of dimensions of each output.
+ * \param out_shape_data Receives the dimensions of each output.
+ * \param aux_shape_size Receives the number of auxiliary states.
+ * \param aux_shape_ndim Receives the number of dimensions of each auxiliary state.
+ * \param aux_shape_data Receives the dimensions of each auxiliary state.
+ * \param complete Receives 1 if every shape is known, else 0.
+ */
+int QVSymbolInferShape(QVSymbolHandle sym, uint32_t num_args, const char* const* keys,
+                       const uint32_t* arg_ind_ptr, const uint32_t* arg_shape_data,
+                       uint32_t* in_shape_size, const uint32_t** in_shape_ndim,
+                       const uint32_t*** in_shape_data, uint32_t* out_shape_size,
+                       const uint32_t** out_shape_ndim, const uint32_t*** out_shape_data,
+                       uint32_t* aux_shape_size, const uint32_t** aux_shape_ndim,
+                       const uint32_t*** aux_shape_data, int* complete);
+
+/*!
+ * \brief Works out shapes like QVSymbolInferShape(), for callers that expect some to stay unknown.
+ * \param complete Always receives 1.
+ */
+int QVSymbolInferShapePartial(QVSymbolHandle sym, uint32_t num_args, const char* const* keys,
+                              const uint32_t* arg_ind_ptr, const uint32_t* arg_shape_data,
+                              uint32_t* in_shape_size, const uint32_t** in_shape_ndim,
+                              const uint32_t*** in_shape_data, uint32_t* out_shape_size,
+                              const uint32_t** out_shape_ndim, const uint32_t*** out_shape_data,
+                              uint32_t* aux_shape_size, const uint32_t** aux_shape_ndim,
+                              const uint32_t*** aux_shape_data, int* complete);
+
+/*!
+ * \brief Works out the element types of everything that enters or leaves a symbol.
+ * \param sym The symbol.
+ * \param num_args Number of known types.
+ * \param keys Names of the variables they belong to, or null if they belong to the first arguments
+ *             in the order of QVSymbolListArguments().
+ * \param arg_type_data The known types.
+ * \param in_type_size Receives the number of arguments.
+ * \param in_type_data Receives their types; -1 for one that stays unknown.
+ * \param out_type_size Receives the number of outputs.
+ * \param out_type_data Receives their types.
+ * \param aux_type_size Receives the number of auxiliary states.
+ * \param aux_type_data Receives their types.
+ * \param complete Receives 1 if every type is known, else 0.
+ */
+int QVSymbolInferType(QVSymbolHandle sym, uint32_t num_args, const char* const* keys,
+                      const int* arg_type_data, uint32_t* in_type_size, const int** in_type_data,
+                      uint32_t* out_type_size, const int** out_type_data, uint32_t* aux_type_size,
+                      const int** aux_type_data, int* complete);
+
+/* ---- Executors ---- */
+
+/*!
+ * \brief Called for each value that an executor computes, on the thread that runs it.
+ * \param name Name of the value: operator, "_", output; valid during the call.
+ * \param array A new array that shows the value once it is computed; free it.
+ * \param callback_data What was given to QVExecutorSetMonitorCallback().
+ */
+typedef void (*QVExecutorMonitorCallback)(const char* name, QVNDArrayHandle array,
+                                          void* callback_data);
+
+/*!
+ * \brief Binds a symbol to the arrays it works on, ready to run.
+ *
+ * The executor keeps using the memory of these arrays, so new input is copied into them; their
+ * handles, and the symbol, may be freed.
+ * \param symbol The symbol.
+ * \param device_type QV_CPU.
+ * \param device_id Number of the device; a negative one counts as 0.
+ * \param arg_count Number of arguments.
+ * \param arg_arrays Their arrays, in the order of QVSymbolListArguments().
+ * \param grad_arrays The arrays that receive the arguments' gradients, null where none is wanted.
+ * \param grad_requests QV_GRAD_NULL, QV_GRAD_WRITE or QV_GRAD_ADD for each argument; not read where
+ *                      the gradient array is null. If no gradient is wanted, no backward pass is
+ *                      prepared.
+ * \param aux_count Number of auxiliary states.
+ * \param aux_arrays Their arrays, in the order of QVSymbolListAuxiliaryStates().
+ * \param out_executor Receives the executor.
+ */
+int QVExecutorBind(QVSymbolHandle symbol, int device_type, int device_id, uint32_t arg_count,
+                   const QVNDArrayHandle* arg_arrays, const QVNDArrayHandle* grad_arrays,
+                   const uint32_t* grad_requests, uint32_t aux_count,
+                   const QVNDArrayHandle* aux_arrays, QVExecutorHandle* out_executor);
+
+/*!
+ * \brief Binds like QVExecutorBind(), with groups of operators on devices of their own.
+ * \param group_count Number of groups.
+ * \param group_names Their names, which operators carry as the attribute "ctx_group".
+ * \param group_device_types The groups' device types.
+ * \param group_device_ids The groups' device numbers.
+ */
+int QVExecutorBindX(QVSymbolHandle symbol, int device_type, int device_id, uint32_t group_count,
+                    const char* const* group_names, const int* group_device_types,
+                    const int* group_device_ids, uint32_t arg_count,
+                    const QVNDArrayHandle* arg_arrays, const QVNDArrayHandle* grad_arrays,
+                    const uint32_t* grad_requests, uint32_t aux_count,
+                    const QVNDArrayHandle* aux_arrays, QVExecutorHandle* out_executor);
+
+/*!
+ * \brief Binds like QVExecutorBindX(), with memory shared between executors.
+ * \param shared_executor An executor whose memory for values in between, outputs included, the new
+ *                        one uses as well, so that only one of them is run at a time; may be null.
+ */
+int QVExecutorBindEX(QVSymbolHandle symbol, int device_type, int device_id, uint32_t group_count,
+                     const char* const* group_names, const int* group_device_types,
+                     const int* group_device_ids, uint32_t arg_count,
+                     const QVNDArrayHandle* arg_arrays, const QVNDArrayHandle* grad_arrays,
+                     const uint32_t* grad_requests, uint32_t aux_count,
+                     const QVNDArrayHandle* aux_arrays, QVExecutorHandle shared_executor,
+                     QVExecutorHandle* out_executor);
+
+/*! \brief Frees an executor; arrays taken from it stay valid. */
+int QVExecutorFree(QVExecutorHandle executor);
+
+/*!
+ * \brief Computes the outputs.
+ * \param executor The executor.
+ * \param is_train Not 0 when training: operators such as Dropout then behave differently, and
+ *                 QVExecutorBackward() may follow.
+ */
+int QVExecutorForward(QVExecutorHandle executor, int is_train);
+
+/*!
+ * \brief Computes the gradients, after QVExecutorForward().
+ * \param executor The executor.
+ * \param head_count Number of head gradients; 0 if every output is a loss.
+ * \param head_grads The gradients with respect to the outputs, in order. An output that is a loss
+ *                   needs none: give it an array made by QVNDArrayCreateNone().
+ */
+int QVExecutorBackward(QVExecutorHandle executor, uint32_t head_count,
+                       const QVNDArrayHandle* head_grads);
+
+/*!
+ * \brief Gives the output arrays. They show the result of every later run too, so one call is
+ *        enough.
+ * \param executor The executor.
+ * \param out_count Receives their number.
+ * \param out_arrays Receives the arrays, which are new handles at each call.
+ */
+int QVExecutorOutputs(QVExecutorHandle executor, uint32_t* out_count, QVNDArrayHandle** out_arrays);
+
+/*!
+ * \brief Describes an executor for people: its operators and the memory it uses.
+ * \param executor The executor.
+ * \param out_text Receives the description.
+ */
+int QVExecutorPrint(QVExecutorHandle executor, const char** out_text);
+
+/*!
+ * \brief Has every value reported that the executor computes from now on. This makes runs slower.
+ * \param executor The executor.
+ * \param callback Called during QVExecutorForward() and QVExecutorBackward(); replaces an earlier
+ *                 one.
+ * \param callback_data Handed to the callback; may be null.
+ */
+int QVExecutorSetMonitorCallback(QVExecutorHandle executor, QVExecutorMonitorCallback callback,
+                                 void* callback_data);
+
+/* ---- Data iterators ---- */
+
+/*!
+ * \brief Lists the kinds of data iterators.
+ * \param out_size Receives their number.
+ * \param out_array Receives their handles; the list is valid for the life of the process.
+ */
+int QVListDataIters(uint32_t* out_size, QVDataIterCreator** out_array);
+
+/*!
+ * \brief Describes a kind of data iterator. The texts are valid for the life of the process.
+ * \param creator The kind.
+ * \param name Receives its name.
+ * \param description Receives its description.
+ * \param num_args Receives the number of its parameters.
+ * \param arg_names Receives the parameters' names.
+ * \param arg_type_infos Receives the parameters' types, with defaults.
+ * \param arg_descriptions Receives the parameters' descriptions.
+ */
+int QVDataIterGetIterInfo(QVDataIterCreator creator, const char** name, const char** description,
+                          uint32_t* num_args, const char*** arg_names, const char*** arg_type_infos,
+                          const char*** arg_descriptions);
+
+/*!
+ * \brief Makes a data iterator. No batch is current until QVDataIterNext() is called.
+ * \param creator The kind of iterator.
+ * \param num_param Number of parameters.
+ * \param keys Their names; those that the iterator does not know are ignored.
+ * \param vals Their values, written as texts.
+ * \param out Receives the iterator.
+ */
+int QVDataIterCreateIter(QVDataIterCreator creator, uint32_t num_param, const char* const* keys,
+                         const char* const* vals, QVDataIterHandle* out);
+
+/*! \brief Frees a data iterator. */
+int QVDataIterFree(QVDataIterHandle iter);
+
+/*! \brief Goes back to before the first batch. */
+int QVDataIterBeforeFirst(QVDataIterHandle iter);
+
+/*!
+ * \brief Goes on to the next batch.
+ * \param iter The iterator.
+ * \param out Receives 1, or 0 when there are no more batches.
+ */
+int QVDataIterNext(QVDataIterHandle iter, int* out);
+
+/*!
+ * \brief Gives the data of the current batch.
+ * \param iter The iterator.
+ * \param out Receives a new array. Its memory is reused for later batches, so copy what you keep.
+ */
+int QVDataIterGetData(QVDataIterHandle iter, QVNDArrayHandle* out);
+
+/*!
+ * \brief Gives the labels of the current batch.
+ * \param iter The iterator.
+ * \param out Receives a new array, one-dimensional if there is one label for each instance. Its
+ *            memory is reused for later batches, so copy what you keep.
+ */
+int QVDataIterGetLabel(QVDataIterHandle iter, QVNDArrayHandle* out);
+
+/*!
+ * \brief Gives the positions that the current batch's instances have in the data.
+ * \param iter The iterator.
+ * \param out_index Receives the positions, valid until the iterator moves on.
+ * \param out_size Receives their number.
+ */
+int QVDataIterGetIndex(QVDataIterHandle iter, const uint64_t** out_index, uint64_t* out_size);
+
+/*!
+ * \brief Tells how many instances at the end of the current batch only fill it up.
+ * \param iter The iterator.
+ * \param pad Receives their number.
+ */
+int QVDataIterGetPadNum(QVDataIterHandle iter, int* pad);
+
+/* ---- Key-value store ----
+ *
+ * This release has no key-value store yet: QVKVStoreCreate() fails and says so. */
+
+/*!
+ * \brief Decides what a push does to a stored value.
+ * \param key The key.
+ * \param received A new array with the sum of the pushed values; free it.
+ * \param stored A new array that shares the stored value; change it in place and free it.
+ * \param data What was given to QVKVStoreSetUpdater().
+ */
+typedef void (*QVKVStoreUpdater)(int key, QVNDArrayHandle received, QVNDArrayHandle stored,
+                                 void* data);
+
+/*!
+ * \brief Receives the commands that are sent to a server of a distributed store.
+ * \param head Number of the command.
+ * \param body Text of the command.
+ * \param data What was given to QVKVStoreRunServer().
+ */
+typedef void (*QVKVStoreServerController)(int head, const char* body, void* data);
+
+/*!
+ * \brief Makes a store that adds up arrays by key.
+ * \param type "local", or "device" to add up on the arrays' devices. This build has no distributed
+ *             stores ("dist").
+ * \param out Receives the store.
+ */
+int QVKVStoreCreate(const char* type, QVKVStoreHandle* out);
+
+/*! \brief Frees a store. */
+int QVKVStoreFree(QVKVStoreHandle store);
+
+/*!
+ * \brief Gives keys their first values.
+ * \param store The store.
+ * \param num Number of keys.
+ * \param keys The keys, each new to the store.
+ * \param vals The values, which are copied.
+ */
+int QVKVStoreInit(QVKVStoreHandle store, uint32_t num, const int* keys,
+                  const QVNDArrayHandle* vals);
+
+/*!
+ * \brief Adds up the values given for each key and stores the sum, or hands it to the updater.
+ * \param store The store.
+ * \param num Number of values.
+ * \param keys The key of each value; a key may stand here several times.
+ * \param vals The values.
+ * \param priority Work of higher priority is done first.
+ */
+int QVKVStorePush(QVKVStoreHandle store, uint32_t num, const int* keys, const QVNDArrayHandle* vals,
+                  int priority);
+
+/*!
+ * \brief Copies stored values out.
+ * \param store The store.
+ * \param num Number of arrays to fill.
+ * \param keys The key of each array; a key may stand here several times.
+ * \param vals The arrays to fill.
+ * \param priority Work of higher priority is done first.
+ */
+int QVKVStorePull(QVKVStoreHandle store, uint32_t num, const int* keys, const QVNDArrayHandle* vals,
+                  int priority);
+
+/*!
+ * \brief Has a function of yours decide what pushes do.
+ * \param store The store.
+ * \param updater Called during QVKVStorePush(), once for each key; replaces an earlier one.
+ * \param data Handed to the updater; may be null.
+ */
+int QVKVStoreSetUpdater(QVKVStoreHandle store, QVKVStoreUpdater updater, void* data);
+
+/*!
+ * \brief Tells a store's type.
+ * \param store The store.
+ * \param type Receives the type in lower case, valid as long as the store.
+ */
+int QVKVStoreGetType(QVKVStoreHandle store, const char** type);
+
+/*!
+ * \brief Tells which of the processes that share the store this one is.
+ * \param store The store.
+ * \param rank Receives 0 in this build.
+ */
+int QVKVStoreGetRank(QVKVStoreHandle store, int* rank);
+
+/*!
+ * \brief Tells how many processes share the store.
+ * \param store The store.
+ * \param size Receives 1 in this build.
+ */
+int QVKVStoreGetGroupSize(QVKVStoreHandle store, int* size);
+
+/*!
+ * \brief Tells how many nodes of a distributed store have stopped answering.
+ * \param store The store.
+ * \param node_id The nodes to ask about.
+ * \param number Receives 0 in this build.
+ * \param timeout_sec Seconds without an answer that count as dead.
+ */
+int QVKVStoreGetNumDeadNode(QVKVStoreHandle store, int node_id, int* number, int timeout_sec);
+
+/*! \brief Waits for all processes that share the store; returns at once in this build. */
+int QVKVStoreBarrier(QVKVStoreHandle store);
+
+/*!
+ * \brief Sends a command to the servers of a distributed store; does nothing in this build.
+ * \param store The store.
+ * \param cmd_id Number of the command.
+ * \param cmd_body Text of the command.
+ */
+int QVKVStoreSendCommmandToServers(QVKVStoreHandle store, int cmd_id, const char* cmd_body);
+
+/*!
+ * \brief Runs a server of a distributed store; returns at once in this build.
+ * \param store The store.
+ * \param controller Would receive the commands.
+ * \param data Handed to the controller; may be null.
+ */
+int QVKVStoreRunServer(QVKVStoreHandle store, QVKVStoreServerController controller, void* data);
+
+/*!
+ * \brief Always fails: this build has no distributed stores.
+ * \param store The store.
+ * \param barrier_before_exit Not read.
+ */
+int QVKVStoreSetBarrierBeforeExit(QVKVStoreHandle store, int barrier_before_exit);
+
+/*!
+ * \brief Tells whether this process is a worker.
+ * \param ret Receives 1.
+ */
+int QVKVStoreIsWorkerNode(int* ret);
+
+/*!
+ * \brief Tells whether this process is a server of a distributed store.
+ * \param ret Receives 0 in this build.
+ */
+int QVKVStoreIsServerNode(int* ret);
+
+/*!
+ * \brief Tells whether this process is the scheduler of a distributed store.
+ * \param ret Receives 0 in this build.
+ */
+int QVKVStoreIsSchedulerNode(int* ret);
+
+/*!
+ * \brief Always fails: this build has no distributed stores.
+ * \param num_vars Number of settings.
+ * \param keys Their names.
+ * \param vals Their values.
+ */
+int QVInitPSEnv(uint32_t num_vars, const char* const* keys, const char* const* vals);
+
+/* ---- Record files: any number of byte strings in one file ---- */
+
+/*!
+ * \brief Opens a record file for writing.
+ * \param uri Path of the file, which is replaced.
+ * \param out Receives the file.
+ */
+int QVRecordIOWriterCreate(const char* uri, QVRecordIOHandle* out);
+
+/*!
+ * \brief Closes a file opened for writing and frees its handle, in any case.
+ * \return -1 if the last records could not be written, for example because the disk is full.
+ */
+int QVRecordIOWriterFree(QVRecordIOHandle writer);
+
+/*!
+ * \brief Appends a record.
+ * \param writer A file opened for writing.
+ * \param buf The bytes of the record.
+ * \param size Their number, below 2^29.
+ */
+int QVRecordIOWriterWriteRecord(QVRecordIOHandle writer, const char* buf, size_t size);
+
+/*!
+ * \brief Tells where the next record will begin, for QVRecordIOReaderSeek().
+ * \param writer A file opened for writing.
+ * \param pos Receives the position in bytes.
+ */
+int QVRecordIOWriterTell(QVRecordIOHandle writer, size_t* pos);
+
+/*!
+ * \brief Opens a record file for reading.
+ * \param uri Path of the file.
+ * \param out Receives the file.
+ */
+int QVRecordIOReaderCreate(const char* uri, QVRecordIOHandle* out);
+
+/*! \brief Closes a file opened for reading and frees its handle. */
+int QVRecordIOReaderFree(QVRecordIOHandle reader);
+
+/*!
+ * \brief Reads the next record.
+ * \param reader A file opened for reading.
+ * \param buf Receives the bytes of the record, valid until the next read from this file, or null
+ *            when there are no more records.
+ * \param size Receives the number of bytes, which may be 0.
+ */
+int QVRecordIOReaderReadRecord(QVRecordIOHandle reader, const char** buf, size_t* size);
+
+/*!
+ * \brief Goes to a record. Once the end has been read, a file stays at its end.
+ * \param reader A file opened for reading.
+ * \param pos A position that QVRecordIOWriterTell() gave.
+ */
+int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
+
+/* ---- Operators of your own ----
+ *
+ * This release does not run them yet: QVCustomOpRegister() fails and says so. */
+
+/*!
+ * \brief The computation of one operator. Each function is handed the pointer of its name.
+ *
+ * `forward` and `backward` receive new arrays, to be freed, and for each array its group: 0 input,
+ * 1 output, 2 gradient of an input, 3 gradient of an output, 4 auxiliary state. `reqs` tells what
+ * to do with each array to write: 0 nothing, 1 or 2 store, 3 add. They return false when they have
+ * failed. `del` is called once, when the operator is no longer needed.
+ */
+struct CustomOpInfo {
+  bool (*forward)(int size, void** arrays, int* groups, const int* reqs, bool is_train,
+                  void* state);
+  bool (*backward)(int size, void** arrays, int* groups, const int* reqs, bool is_train,
+                   void* state);
+  void (*del)(void* state);
+  void* p_forward;
+  void* p_backward;
+  void* p_del;
+};
+
+/*!
+ * \brief The description of one operator. Each function is handed the pointer of its name and
+ *        returns false when it has failed.
+ *
+ * Lists that a function hands out must stay valid until `del` is called. The three that list names
+ * end with a null pointer.
+ */
+struct CustomOpPropInfo {
+  bool (*list_arguments)(char*** names, void* state);
+  bool (*list_outputs)(char*** names, void* state);
+  /* `ndims` and `shapes` hold the arguments and receive the outputs, then the auxiliary states. */
+  bool (*infer_shape)(int num_tensors, int* ndims, unsigned** shapes, void* state);
+  /* The values that `backward` reads, by their numbers. */
+  bool (*declare_backward_dependency)(const int* out_grads, const int* inputs, const int* outputs,
+                                      int* num_deps, int** deps, void* state);
+  bool (*create_operator)(const char* ctx, int num_inputs, unsigned** shapes, int* ndims,
+                          int* dtypes, struct CustomOpInfo* out, void* state);
+  bool (*list_auxiliary_states)(char*** names, void* state);
+  void (*del)(void* state);
+  void* p_list_arguments;
+  void* p_list_outputs;
+  void* p_infer_shape;
+  void* p_declare_backward_dependency;
+  void* p_create_operator;
+  void* p_list_auxiliary_states;
+  void* p_del;
+};
+
+/*!
+ * \brief Describes an operator of your own when one is created.
+ * \param op_type The name it was registered under.
+ * \param num_kwargs Number of parameters.
+ * \param keys Their names, valid during the call.
+ * \param values Their values, valid during the call.
+ * \param out To be filled, every member of it.
+ * \return False if there can be no such operator.
+ */
+typedef bool (*CustomOpPropCreator)(const char* op_type, int num_kwargs, const char** keys,
+                                    const char** values, struct CustomOpPropInfo* out);
+
+/*!
+ * \brief Registers an operator of your own, to be used as the operator "Custom" with the parameter
+ *        `op_type`.
+ * \param op_type Its name; an earlier operator of that name is replaced.
+ * \param creator Describes it.
+ */
+int QVCustomOpRegister(const char* op_type, CustomOpPropCreator creator);
+
+/* ---- Not in this build: these functions always fail and name the missing build option ---- */
+
+/*! \brief Would choose what the profiler records. */
+int QVSetProfilerConfig(void);
+/*! \brief Would start and stop the profiler. */
+int QVSetProfilerState(void);
+/*! \brief Would write the profile to its file. */
+int QVDumpProfile(void);
+/*! \brief Would compile a GPU kernel. */
+int QVRtcCreate(void);
+/*! \brief Would run a GPU kernel. */
+int QVRtcPush(void);
+/*! \brief Would free a GPU kernel. */
+int QVRtcFree(void);
+
+#pragma GCC visibility pop
+#ifdef __cplusplus
+}
+#endif
