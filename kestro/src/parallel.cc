@@ -16,7 +16,8 @@ int MaxThreads() {
 namespace parallel {
 
 void Run(size_t count, size_t grain, Body body, void* context) {
-  static tbb::task_arena arena(MaxThreads());
+  // Never destroyed: at exit, other threads may still be in a loop.
+  static auto& arena = *new tbb::task_arena(MaxThreads());
   // Four pieces a thread even out cores that are slowed by others.
   const size_t piece = std::max(grain, count / (4 * static_cast<size_t>(MaxThreads())) + 1);
   arena.execute([&] {

@@ -1,0 +1,164 @@
+/*!
+ * \file io.h
+ * \brief Byte streams opened by URI, and inputs that several readers share.
+ */
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <type_traits>
+
+namespace kestro {
+
+/*!
+ * \brief A stream of bytes.
+ *
+ * Values are written as their bytes lie in memory, without padding; strings and vectors as a uint64
+ * count followed by their elements. All formats are little-endian, as is every machine we run on.
+ */
+class Stream {
+ public:
+  /*! \brief Reads up to `size` bytes and returns how many came: fewer only at the end. */
+  virtual size_t Read(void* ptr, size_t size) = 0;
+  /*! \brief Writes all `size` bytes or fails. */
+  virtual void Write(const void* ptr, size_t size) = 0;
+  virtual ~Stream() = default;
+  /*!
+   * \brief Fails if anything written so far did not reach the system.
+   *  Whoever saves something calls this before deleting the stream, since files are buffered and a
+   *  destructor cannot report what is lost.
+   */
+  virtual void Flush() {}
+
+  /*!
+   * \brief Opens a URI: a path, "file://" and a path, "stdin" or "stdout".
+   * \param mode "r" or "w".
+   * \param allow_null return null, rather than fail, when the file cannot be opened.
+   */
+  static std::unique_ptr<Stream> Create(const std::string& uri, const char* mode,
+                                        bool allow_null = false);
+
+  /*! \brief Writes a plain value, a string, or a vector of these. */
+  template <typename T>
+  void Write(const T& value);
+  /*! \brief Reads what the typed Write wrote; false if the stream ended before the value did. */
+  template <typename T>
+  bool Read(T* out);
+  /*!
+   * \brief Reads `count` elements into a vector or string behind its first `begin` elements, and
+   *  drops what it held beyond them.
+   *
+   * The container grows only as bytes arrive, so that a damaged count takes no memory.
+   */
+  template <typename Container>
+  bool ReadElements(Container* out, size_t begin, uint64_t count);
+};
+
+/*! \brief A stream that can be repositioned. */
+class SeekStream : public Stream {
+ public:
+  /*! \brief Moves to an offset in bytes from the start. */
+  virtual void Seek(size_t pos) = 0;
+  virtual size_t Tell() = 0;
+
+  /*! \brief Opens a URI for reading, see Stream::Create. */
+  static std::unique_ptr<SeekStream> CreateForRead(const std::string& uri, bool allow_null = false);
+};
+
+/*!
+ * \brief Part i of n of an input: each record of the input is in exactly one of the n parts.
+ *
+ * A reader takes records or chunks of whole records, in any mixture, until it gets false.
+ */
+class InputSplit {
+ public:
+  /*! \brief Bytes that belong to the split and are valid until the next call on it. */
+  struct Blob {
+    char* dptr = nullptr;
+    size_t size = 0;
+  };
+
+  /*! \brief Asks for chunks of at least this many bytes. */
+  virtual void HintChunkSize(size_t chunk_size) {}
+  /*! \brief The size in bytes of the whole input, not of this part. */
+  virtual size_t GetTotalSize() = 0;
+  /*! \brief Starts again with the first record of the part. */
+  virtual void BeforeFirst() = 0;
+  /*!
+   * \brief The next record.
+   *  A line of text ends with its line end, whose last byte is 0, or with a 0 behind its last byte.
+   */
+  virtual bool NextRecord(Blob* out) = 0;
+  /*! \brief The next chunk of whole records, or what is left of the current one. */
+  virtual bool NextChunk(Blob* out) = 0;
+  virtual ~InputSplit() = default;
+  /*! \brief Goes over to the start of another part. */
+  virtual void ResetPartition(unsigned part_index, unsigned num_parts) = 0;
+
+  /*!
+   * \brief Opens part `part_index` of `num_parts` of an input.
+   * \param uri files, directories or patterns (regular expressions in the last component of a path)
+   *  joined by ";", or "stdin". "#name" behind it keeps the part in a cache file of that name.
+   * \param type "text" (records are lines) or "recordio".
+   */
+  static std::unique_ptr<InputSplit> Create(const std::string& uri, unsigned part_index,
+                                            unsigned num_parts, const std::string& type);
+};
+
+template <typename T>
+void Stream::Write(const T& value) {
+  if constexpr (std::is_trivially_copyable_v<T>) {
+    static_assert(!std::is_pointer_v<T>, "a pointer means nothing to a reader");
+    Write(&value, sizeof(T));
+  } else {
+    using Element = typename T::value_type;
+    Write(uint64_t{value.size()});
+    if constexpr (std::is_trivially_copyable_v<Element>) {
+      if (!value.empty()) Write(value.data(), value.size() * sizeof(Element));
+    } else {
+      for (const Element& element : value) Write(element);
+    }
+  }
+}
+
+template <typename T>
+bool Stream::Read(T* out) {
+  if constexpr (std::is_trivially_copyable_v<T>) {
+    static_assert(!std::is_pointer_v<T>, "a pointer means nothing to a reader");
+    return Read(out, sizeof(T)) == sizeof(T);
+  } else {
+    uint64_t count;
+    if (!Read(&count)) return false;
+    if constexpr (std::is_trivially_copyable_v<typename T::value_type>) {
+      return ReadElements(out, 0, count);
+    } else {
+      out->clear();
+      for (uint64_t i = 0; i < count; ++i) {
+        out->emplace_back();
+        if (!Read(&out->back())) return false;
+      }
+      return true;
+    }
+  }
+}
+
+template <typename Container>
+bool Stream::ReadElements(Container* out, size_t begin, uint64_t count) {
+  using Element = typename Container::value_type;
+  constexpr size_t kStep = (size_t{1} << 20) / sizeof(Element);
+  if (count == 0) out->resize(begin);
+  while (count != 0) {
+    const size_t room = std::max(out->capacity() - begin, kStep);
+    const size_t step = static_cast<size_t>(std::min<uint64_t>(count, room));
+    out->resize(begin + step);
+    if (Read(out->data() + begin, step * sizeof(Element)) != step * sizeof(Element)) return false;
+    begin += step;
+    count -= step;
+  }
+  return true;
+}
+
+}  // namespace kestro

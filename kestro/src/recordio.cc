@@ -1,0 +1,126 @@
+#include <kestro/logging.h>
+#include <kestro/recordio.h>
+
+#include <algorithm>
+#include <cstring>
+
+namespace kestro {
+namespace {
+
+constexpr uint32_t kMagic = RecordIOWriter::kMagic;
+constexpr uint32_t kLengthMask = (1U << 29) - 1;
+
+size_t AlignUp(size_t size) { return (size + 3) & ~size_t{3}; }
+
+uint32_t Word(const char* p) {
+  uint32_t word;
+  std::memcpy(&word, p, sizeof(word));
+  return word;
+}
+
+}  // namespace
+
+void RecordIOWriter::WriteRecord(const void* buf, size_t size) {
+  CHECK(size < (1 << 29U)) << "RecordIO only accept record less than 2^29 bytes";
+  const char* data = static_cast<const char*>(buf);
+  const auto write_part = [&](uint32_t flag, size_t begin, size_t end) {
+    const uint32_t head[] = {kMagic, flag << 29 | static_cast<uint32_t>(end - begin)};
+    stream_->Write(head, sizeof(head));
+    if (end != begin) stream_->Write(data + begin, end - begin);
+  };
+  size_t begin = 0;
+  for (size_t i = 0; i + 4 <= size; i += 4) {
+    if (Word(data + i) != kMagic) continue;
+    write_part(begin == 0 ? RecordIOPart::kFirst : RecordIOPart::kMiddle, begin, i);
+    begin = i + 4;
+  }
+  write_part(begin == 0 ? RecordIOPart::kWhole : RecordIOPart::kLast, begin, size);
+  const char zeros[4] = {};
+  if (size % 4 != 0) stream_->Write(zeros, AlignUp(size) - size);
+}
+
+size_t RecordIOWriter::Tell() {
+  CHECK(seek_stream_ != nullptr) << "The input stream is not seekable";
+  return seek_stream_->Tell();
+}
+
+bool RecordIOReader::NextRecord(std::string* out) {
+  if (end_of_stream_) return false;
+  for (size_t size = 0;;) {
+    uint32_t head[2];
+    const size_t nread = stream_->Read(head, sizeof(head));
+    if (nread == 0) {
+      CHECK(size == 0) << "Invalid RecordIO File";
+      end_of_stream_ = true;
+      out->clear();
+      return false;
+    }
+    CHECK(nread == sizeof(head)) << "Inavlid RecordIO File";
+    CHECK(head[0] == kMagic) << "Invalid RecordIO File";
+    const uint32_t length = head[1] & kLengthMask;
+    const size_t upper_align = AlignUp(length);
+    CHECK(stream_->ReadElements(out, size, upper_align))
+        << "Invalid RecordIO File upper_align=" << upper_align;
+    size += length;
+    out->resize(size);
+    const uint32_t flag = head[1] >> 29;
+    if (flag == RecordIOPart::kWhole || flag == RecordIOPart::kLast) return true;
+    out->append(reinterpret_cast<const char*>(&kMagic), sizeof(kMagic));
+    size += sizeof(kMagic);
+  }
+}
+
+void RecordIOReader::Seek(size_t pos) {
+  CHECK(seek_stream_ != nullptr) << "The input stream is not seekable";
+  seek_stream_->Seek(pos);
+}
+
+RecordIOPart RecordIOPart::Take(char** pos, char* end) {
+  const size_t left = end - *pos;
+  CHECK(left >= 8 && Word(*pos) == kMagic) << "Invalid RecordIO Format";
+  const uint32_t lrec = Word(*pos + 4);
+  const RecordIOPart part{lrec >> 29, lrec & kLengthMask, *pos + 8};
+  CHECK(AlignUp(part.size) <= left - 8) << "Invalid RecordIO Format";
+  *pos += 8 + AlignUp(part.size);
+  return part;
+}
+
+char* FindNextRecordIOHead(char* begin, char* end) {
+  CHECK_EQ((reinterpret_cast<size_t>(begin) & 3UL), 0U);
+  CHECK_EQ((reinterpret_cast<size_t>(end) & 3UL), 0U);
+  for (char* p = begin; end - p >= 8; p += 4) {
+    if (Word(p) == kMagic && RecordIOPart::IsHead(Word(p + 4))) return p;
+  }
+  return end;
+}
+
+RecordIOChunkReader::RecordIOChunkReader(InputSplit::Blob chunk, unsigned part_index,
+                                         unsigned num_parts) {
+  const size_t step = AlignUp((chunk.size + num_parts - 1) / num_parts);
+  const auto bound = [&](size_t part) {
+    return FindNextRecordIOHead(chunk.dptr + std::min(step * part, chunk.size),
+                                chunk.dptr + chunk.size);
+  };
+  pbegin_ = bound(part_index);
+  pend_ = bound(size_t{part_index} + 1);
+}
+
+bool RecordIOChunkReader::NextRecord(InputSplit::Blob* out) {
+  if (pbegin_ >= pend_) return false;
+  RecordIOPart part = RecordIOPart::Take(&pbegin_, pend_);
+  if (part.flag == RecordIOPart::kWhole) {
+    *out = {part.data, part.size};
+    return true;
+  }
+  CHECK(part.flag == RecordIOPart::kFirst) << "Invalid RecordIO Format";
+  join_buffer_.assign(part.data, part.size);
+  while (part.flag != RecordIOPart::kLast) {
+    part = RecordIOPart::Take(&pbegin_, pend_);
+    join_buffer_.append(reinterpret_cast<const char*>(&kMagic), sizeof(kMagic));
+    join_buffer_.append(part.data, part.size);
+  }
+  *out = {join_buffer_.data(), join_buffer_.size()};
+  return true;
+}
+
+}  // namespace kestro

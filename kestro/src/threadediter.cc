@@ -1,0 +1,70 @@
+#include <kestro/threadediter.h>
+
+#include <algorithm>
+#include <chrono>
+#include <utility>
+#include <vector>
+
+namespace kestro {
+namespace {
+
+struct RunningProducers {
+  std::mutex mutex;
+  std::vector<ProducerThread*> producers;
+};
+
+// Never destroyed, since iterators may be deleted after all static objects.
+RunningProducers& Running() {
+  static auto* running = new RunningProducers;
+  return *running;
+}
+
+}  // namespace
+
+void ProducerThread::Start(std::function<void()> loop) {
+  static struct AtExit {
+    ~AtExit() { StopAllAtExit(); }
+  } at_exit;
+  ended_ = false;
+  producer_thread_ = std::thread([this, loop = std::move(loop)] {
+    loop();
+    std::lock_guard<std::mutex> lock(mutex_);
+    ended_ = true;
+    consumer_cond_.notify_all();
+  });
+  std::lock_guard<std::mutex> lock(Running().mutex);
+  Running().producers.push_back(this);
+}
+
+void ProducerThread::Stop() {
+  {
+    std::lock_guard<std::mutex> lock(Running().mutex);
+    auto& producers = Running().producers;
+    producers.erase(std::remove(producers.begin(), producers.end(), this), producers.end());
+  }
+  if (!producer_thread_.joinable()) return;
+  SignalDestroy();
+  producer_thread_.join();
+}
+
+void ProducerThread::SignalDestroy() {
+  std::lock_guard<std::mutex> lock(mutex_);
+  producer_sig_ = kDestroy;
+  producer_cond_.notify_one();
+}
+
+void ProducerThread::StopAllAtExit() {
+  std::lock_guard<std::mutex> running_lock(Running().mutex);
+  for (ProducerThread* producer : Running().producers) producer->SignalDestroy();
+  // A producer that reads an idle pipe may never end.
+  const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(2);
+  for (ProducerThread* producer : Running().producers) {
+    std::unique_lock<std::mutex> lock(producer->mutex_);
+    if (producer->consumer_cond_.wait_until(lock, deadline, [&] { return producer->ended_; })) {
+      lock.unlock();
+      producer->producer_thread_.join();
+    }
+  }
+}
+
+}  // namespace kestro

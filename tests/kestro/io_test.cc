@@ -1,0 +1,141 @@
+#include <kestro/io.h>
+#include <kestro/memory_io.h>
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "../testing.h"
+
+using kestro::MemoryFixedSizeStream;
+using kestro::MemoryStringStream;
+using kestro::SeekStream;
+using kestro::Stream;
+
+TEST(Stream, WritesValuesInTheirFormatAndReadsThemBack) {
+  std::string bytes;
+  MemoryStringStream stream(&bytes);
+  const std::vector<uint32_t> numbers = {1, 2};
+  const std::vector<std::string> names = {"abc", ""};
+  stream.Write(numbers);
+  stream.Write(names);
+  stream.Write(std::string("x"));
+  stream.Write(0.5f);
+  const std::string expected(
+      "\2\0\0\0\0\0\0\0\1\0\0\0\2\0\0\0"
+      "\2\0\0\0\0\0\0\0\3\0\0\0\0\0\0\0abc\0\0\0\0\0\0\0\0"
+      "\1\0\0\0\0\0\0\0x"
+      "\0\0\0\x3f",
+      16 + 27 + 9 + 4);
+  EXPECT_EQ(bytes, expected);
+
+  stream.Seek(0);
+  std::vector<uint32_t> numbers_read = {7, 8, 9};
+  std::vector<std::string> names_read = {"old"};
+  std::string text_read = "longer than one";
+  float value_read;
+  EXPECT_TRUE(stream.Read(&numbers_read) && stream.Read(&names_read) && stream.Read(&text_read) &&
+              stream.Read(&value_read));
+  EXPECT_EQ(numbers_read, numbers);
+  EXPECT_EQ(names_read, names);
+  EXPECT_EQ(text_read, "x");
+  EXPECT_EQ(value_read, 0.5f);
+  EXPECT_FALSE(stream.Read(&value_read));
+}
+
+TEST(Stream, TakesNoMemoryOnTheWordOfACount) {
+  std::string bytes;
+  MemoryStringStream stream(&bytes);
+  for (uint64_t count : {uint64_t{3}, uint64_t{1} << 40, ~uint64_t{0}}) {
+    bytes.clear();
+    stream.Seek(0);
+    stream.Write(count);
+    stream.Write(uint64_t{5});
+    stream.Seek(0);
+    std::vector<uint64_t> numbers;
+    EXPECT_FALSE(stream.Read(&numbers));
+    EXPECT_LE(numbers.capacity() * sizeof(uint64_t), size_t{1} << 20);
+    stream.Seek(0);
+    std::vector<std::string> strings;
+    EXPECT_FALSE(stream.Read(&strings));
+  }
+  // A long vector comes in several steps.
+  const std::vector<uint64_t> numbers(300000, 7);
+  stream.Seek(0);
+  stream.Write(numbers);
+  stream.Seek(0);
+  std::vector<uint64_t> read;
+  EXPECT_TRUE(stream.Read(&read));
+  EXPECT_EQ(read, numbers);
+}
+
+TEST(MemoryStream, StaysInsideAFixedBlock) {
+  char block[10] = "123456789";
+  char out[10];
+  MemoryFixedSizeStream stream(block, sizeof(block));
+  EXPECT_EQ(stream.Read(out, 10), 10U);
+  stream.Write(out, 0);
+  const char* const text = "Check failed: curr_ptr_ + size <= buffer_size_";
+  EXPECT_ERROR(stream.Read(out, 1), text);
+  EXPECT_ERROR(stream.Write(out, 1), text);
+  stream.Seek(2);
+  volatile size_t minus_one = ~size_t{0};  // a constant would be refused at compile time
+  EXPECT_ERROR(stream.Read(out, minus_one), text);
+  stream.Seek(11);
+  EXPECT_ERROR(stream.Read(out, 1), text);
+}
+
+TEST(MemoryStream, LengthensAString) {
+  std::string bytes;
+  MemoryStringStream stream(&bytes);
+  stream.Seek(100);
+  stream.Write("x", 1);
+  EXPECT_EQ(bytes, std::string(100, '\0') + "x");
+  char out;
+  EXPECT_EQ(stream.Read(&out, 1), 0U);
+}
+
+TEST(FileStream, OpensPathsAndLocalUris) {
+  const TempDir dir;
+  const std::string path = dir / "a";
+  dir.Write("a", "overwritten");
+  const std::unique_ptr<Stream> out = Stream::Create("file://host" + path, "w");
+  out->Write("xyz", 3);
+  out->Flush();
+  EXPECT_EQ(ReadFile(path), "xyz");
+  const std::unique_ptr<SeekStream> in = SeekStream::CreateForRead(path);
+  in->Seek(1);
+  char c[3];
+  EXPECT_EQ(in->Read(c, 3), 2U);
+  EXPECT_EQ(c[0], 'y');
+  EXPECT_EQ(in->Tell(), 3U);
+  EXPECT_ERROR(in->Seek(~size_t{0}),
+               "Check failed: !std::fseek(fp_, static_cast<long>(pos), SEEK_SET)");
+}
+
+TEST(FileStream, RefusesWhatItCannotOpen) {
+  const TempDir dir;
+  const struct {
+    std::string uri;
+    std::string text;
+  } cases[] = {
+      {dir / "none", "Check failed: allow_null  LocalFileSystem: fail to open \"" + dir / "none\""},
+      {"hdfs://h:9000/x", "Please compile with KESTRO_USE_HDFS=1 to use hdfs"},
+      {"s3://bucket", "Please compile with KESTRO_USE_S3=1 to use S3"},
+      {"https://host/x", "Please compile with KESTRO_USE_S3=1 to use S3"},
+      {"azure://x", "Please compile with KESTRO_USE_AZURE=1 to use Azure"},
+      {"ftp://host/x", "unknown filesystem protocol ftp://"},
+  };
+  for (const auto& c : cases) EXPECT_ERROR(Stream::Create(c.uri, "r"), c.text);
+  EXPECT_EQ(Stream::Create(dir / "none", "r", true), nullptr);
+}
+
+TEST(FileStream, ReportsLostData) {
+  const std::unique_ptr<Stream> full = Stream::Create("/dev/full", "w");
+  full->Write("x", 1);
+  EXPECT_ERROR(full->Flush(), "the file is incomplete");
+  const std::unique_ptr<Stream> directory = Stream::Create("/tmp", "r");
+  char c;
+  EXPECT_ERROR(directory->Read(&c, 1), "Is a directory");
+}

@@ -1,0 +1,48 @@
+/*!
+ * \file testing.h
+ * \brief What the tests of several folders share.
+ */
+#pragma once
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <kestro/logging.h>
+#include <stdlib.h>
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+/*! \brief Expects the statement to throw a kestro::Error whose message contains the text. */
+#define EXPECT_ERROR(statement, text) \
+  EXPECT_THAT([&] { statement; },     \
+              ::testing::ThrowsMessage<kestro::Error>(::testing::HasSubstr(text)))
+
+/*! \brief A directory that exists as long as the test. */
+class TempDir {
+ public:
+  TempDir() {
+    std::string name = (std::filesystem::temp_directory_path() / "quorvel-XXXXXX").string();
+    path_ = mkdtemp(name.data());
+  }
+  ~TempDir() { std::filesystem::remove_all(path_); }
+  TempDir(const TempDir&) = delete;
+  TempDir& operator=(const TempDir&) = delete;
+
+  /*! \brief The path of a file in the directory. */
+  std::string operator/(const std::string& name) const { return path_ + "/" + name; }
+  /*! \brief Makes a file and returns its path. */
+  std::string Write(const std::string& name, const std::string& content) const {
+    std::ofstream(*this / name, std::ios::binary) << content;
+    return *this / name;
+  }
+
+ private:
+  std::string path_;
+};
+
+inline std::string ReadFile(const std::string& path) {
+  std::ifstream in(path, std::ios::binary);
+  return std::string(std::istreambuf_iterator<char>(in), {});
+}
