@@ -1,0 +1,124 @@
+/*!
+ * \file registry.h
+ * \brief What the library offers by name: one registry for each type of entry.
+ */
+#pragma once
+
+#include <kestro/logging.h>
+#include <kestro/parameter.h>
+
+#include <map>
+#include <memory>
+#include <string>
+#include <utility>
+#include <vector>
+
+/*!
+ * \brief Registers an entry while the library loads; setters may be chained:
+ *  `KESTRO_REGISTER(PassFunctionReg, "Gradient").describe("...");`
+ */
+#define KESTRO_REGISTER(EntryType, name)                                              \
+  [[maybe_unused]] static EntryType& KESTRO_CONCAT(kestro_registered_, __COUNTER__) = \
+      kestro::Registry<EntryType>::Get()->__REGISTER__(name)
+#define KESTRO_CONCAT(a, b) KESTRO_CONCAT_EXPANDED(a, b)
+#define KESTRO_CONCAT_EXPANDED(a, b) a##b
+
+namespace kestro {
+
+/*!
+ * \brief The entries of one type, by name. Static initialisers fill it while the library loads;
+ *  afterwards it is only read, without a lock.
+ */
+template <typename EntryType>
+class Registry {
+ public:
+  static Registry* Get() {
+    static Registry inst;
+    return &inst;
+  }
+
+  /*! \brief Makes the entry of a new name. */
+  EntryType& __REGISTER__(const std::string& name) {
+    CHECK_EQ(fmap_.count(name), 0U) << name << " already registered";
+    entries_.emplace_back(new EntryType());
+    EntryType* entry = entries_.back().get();
+    entry->name = name;
+    const_list_.push_back(entry);
+    fmap_[name] = entry;
+    return *entry;
+  }
+
+  /*! \brief The entry of a name, made if there is none. */
+  EntryType& __REGISTER_OR_GET__(const std::string& name) {
+    const auto it = fmap_.find(name);
+    return it != fmap_.end() ? *it->second : __REGISTER__(name);
+  }
+
+  /*! \brief Gives a registered entry a further name. */
+  void AddAlias(const std::string& key_name, const std::string& alias) {
+    EntryType* e = fmap_.at(key_name);
+    fmap_.emplace(alias, e);
+    CHECK_EQ(e, fmap_.at(alias)) << "Entry " << e->name
+                                 << " already registered under different entry";
+  }
+
+  /*! \brief The entry of a name or alias, null if there is none. */
+  const EntryType* Find(const std::string& name) const {
+    const auto it = fmap_.find(name);
+    return it != fmap_.end() ? it->second : nullptr;
+  }
+
+  /*! \brief All entries in the order of their registration. */
+  const std::vector<const EntryType*>& List() const { return const_list_; }
+
+  std::vector<std::string> ListNamesAndAliases() const {
+    std::vector<std::string> names;
+    for (const auto& [name, entry] : fmap_) names.push_back(name);
+    return names;
+  }
+
+ private:
+  Registry() = default;
+
+  std::vector<std::unique_ptr<EntryType>> entries_;
+  std::vector<const EntryType*> const_list_;
+  std::map<std::string, EntryType*> fmap_;
+};
+
+/*! \brief What entries have in common: a documented function with a name. */
+template <typename EntryType, typename FunctionType>
+class FunctionRegEntryBase {
+ public:
+  std::string name;
+  std::string description;
+  std::vector<ParamFieldInfo> arguments;
+  FunctionType body{};
+  std::string return_type;
+
+  EntryType& set_function(FunctionType function) {
+    body = std::move(function);
+    return self();
+  }
+  EntryType& describe(const std::string& text) {
+    description = text;
+    return self();
+  }
+  EntryType& add_argument(const std::string& argument, const std::string& type,
+                          const std::string& text) {
+    arguments.push_back({argument, type, type, text});
+    return self();
+  }
+  EntryType& add_arguments(const std::vector<ParamFieldInfo>& fields) {
+    arguments.insert(arguments.end(), fields.begin(), fields.end());
+    return self();
+  }
+  EntryType& set_result_type(const std::string& type) {
+    return_type = type;
+    return self();
+  }
+
+ private:
+  EntryType& self() { return static_cast<EntryType&>(*this); }
+};
+
+}  // namespace kestro

@@ -1,0 +1,27 @@
+/*!
+ * \file text.h
+ * \brief Small helpers for text: splitting, and numbers that do not depend on the locale.
+ */
+#pragma once
+
+#include <string>
+#include <vector>
+
+namespace kestro {
+
+/*!
+ * \brief The items of a text, each ended by the delimiter or the end of the text.
+ *  Empty items count, except behind a delimiter that ends the text.
+ */
+std::vector<std::string> Split(const std::string& text, char delimiter);
+
+/*!
+ * \brief What the standard functions stof, stod, strtof and strtod do, but always with a decimal
+ *  point: those follow the locale of the program, which may expect a comma.
+ */
+float ParseFloat(const std::string& text);
+double ParseDouble(const std::string& text);
+float ParseFloat(const char* text, char** end);
+double ParseDouble(const char* text, char** end);
+
+}  // namespace kestro
