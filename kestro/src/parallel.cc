@@ -5,6 +5,8 @@
 #include <tbb/task_arena.h>
 
 #include <algorithm>
+#include <future>
+#include <vector>
 
 namespace kestro {
 
@@ -15,6 +17,18 @@ int MaxThreads() {
 
 namespace parallel {
 
+#ifdef __SANITIZE_THREAD__
+// The thread sanitizer does not see how oneTBB hands work over and would report every loop.
+void Run(size_t count, size_t grain, Body body, void* context) {
+  const size_t piece = std::max(grain, count / static_cast<size_t>(MaxThreads()) + 1);
+  std::vector<std::future<void>> pieces;
+  for (size_t begin = 0; begin < count; begin += piece) {
+    const size_t end = std::min(count, begin + piece);
+    pieces.push_back(std::async(std::launch::async, body, context, begin, end));
+  }
+  for (auto& done : pieces) done.get();
+}
+#else
 void Run(size_t count, size_t grain, Body body, void* context) {
   // Never destroyed: at exit, other threads may still be in a loop.
   static auto& arena = *new tbb::task_arena(MaxThreads());
@@ -27,6 +41,7 @@ void Run(size_t count, size_t grain, Body body, void* context) {
         tbb::simple_partitioner());
   });
 }
+#endif
 
 }  // namespace parallel
 }  // namespace kestro
