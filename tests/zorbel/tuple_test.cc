@@ -120,3 +120,43 @@ TEST(TShape, BecomesAShapeOfFixedRank) {
               std::string::npos);
   }
 }
+
+namespace {
+
+struct PadParam : kestro::Parameter<PadParam> {
+  TShape pad;
+  TShape kernel;
+  Tuple<int> axes;
+  KESTRO_DECLARE_PARAMETER(PadParam) {
+    KESTRO_DECLARE_FIELD(pad).set_default(TShape{0, 0});
+    KESTRO_DECLARE_FIELD(kernel).set_ndim(2).set_nonzero();
+    KESTRO_DECLARE_FIELD(axes).set_default({});
+  }
+};
+
+}  // namespace
+
+TEST(TShape, IsAParameterWithChecks) {
+  PadParam param;
+  const auto init = [&](const std::string& kernel) -> std::string {
+    try {
+      param.Init(kestro::parameter::KeyValues{{"kernel", kernel}, {"axes", "(-1,2)"}});
+      return "";
+    } catch (const kestro::ParamError& error) {
+      return error.what();
+    }
+  };
+  EXPECT_EQ(init(" (3,4) "), "");
+  EXPECT_EQ(param.kernel, TShape({3, 4}));
+  EXPECT_EQ(param.pad, TShape({0, 0}));
+  EXPECT_EQ(param.axes, Tuple<int>({-1, 2}));
+  EXPECT_EQ(init("(3,4,5)"),
+            "value (3,4,5)for Parameter kernel has wrong dimensions, expected dimension=2");
+  EXPECT_EQ(init("(3,0)"),
+            "value (3,0)for Parameter kernel is invalid, the input shape must be nonzero in all "
+            "dimensions");
+  EXPECT_EQ(init("(3,4)x"),
+            "Invalid Parameter format for kernel expect Shape(tuple) but value='(3,4)x'");
+  EXPECT_EQ(PadParam::__MANAGER__()->GetFieldInfo()[0].type_info_str,
+            "Shape(tuple), optional, default=(0,0)");
+}

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <kestro/logging.h>
+#include <kestro/parameter.h>
 #include <vexil/shape.h>
 
 #include <algorithm>
@@ -237,3 +238,35 @@ class TShape : public Tuple<vexil::index_t> {
 };
 
 }  // namespace zorbel
+
+namespace kestro {
+
+template <typename T>
+inline constexpr const char* kTypeName<zorbel::Tuple<T>> = "Shape(tuple)";
+template <>
+inline constexpr const char* kTypeName<zorbel::TShape> = "Shape(tuple)";
+
+namespace parameter {
+
+/*! \brief A shape, which may be asked for a number of dimensions and for no dimension of 0. */
+template <>
+class FieldEntry<zorbel::TShape> : public FieldEntryBase<zorbel::TShape> {
+ public:
+  FieldEntry& set_ndim(uint32_t ndim) {
+    ndim_ = ndim;
+    return *this;
+  }
+  FieldEntry& set_nonzero() {
+    is_nonzero_ = true;
+    return *this;
+  }
+  void Check(const void* head) const override;
+
+ private:
+  /*! \brief 0 allows any number. */
+  uint32_t ndim_ = 0;
+  bool is_nonzero_ = false;
+};
+
+}  // namespace parameter
+}  // namespace kestro
