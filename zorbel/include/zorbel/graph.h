@@ -44,7 +44,8 @@ class Graph {
     const auto it = attrs.find(attr_name);
     CHECK(it != attrs.end()) << "Cannot find attribute " << attr_name << " in the graph";
     kestro::any& value = *it->second;
-    T result = it->second.use_count() == 1 ? std::move(kestro::get<T>(value)) : kestro::get<T>(value);
+    T result =
+        it->second.use_count() == 1 ? std::move(kestro::get<T>(value)) : kestro::get<T>(value);
     attrs.erase(it);
     return result;
   }

@@ -67,8 +67,7 @@ void CheckIsNoInputOfItself(const NodePtr& node, const NodeEntry& input) {
 std::vector<uint32_t> MutatedVariables(const Node& node) {
   std::vector<uint32_t> positions = node.mutated_inputs();
   for (uint32_t position : positions) {
-    const NodeEntry& e = node.inputs[position];
-    CHECK(e.node->is_variable()) << "Mutation target can only be Variable";
+    CHECK(node.inputs[position].node->is_variable()) << "Mutation target can only be Variable";
   }
   return positions;
 }
@@ -102,7 +101,8 @@ void ComposeNode(const NodePtr& node, const Args& args, const Kwargs& kwargs) {
     if (args.size() < n_req) {
       names = list_names.count(attrs.op) ? list_names[attrs.op](attrs)
                                          : std::vector<std::string>{"data"};
-      if (names.size() != n_req) LOG(FATAL) << "Not enough argument to call operator " << attrs.op->name;
+      if (names.size() != n_req)
+        LOG(FATAL) << "Not enough argument to call operator " << attrs.op->name;
       names.erase(names.begin(), names.begin() + args.size());
     }
   }
@@ -233,7 +233,8 @@ Symbol Symbol::Copy() const {
     const NodePtr copy = Node::Create();
     copy->attrs = node->attrs;
     for (const NodeEntry& e : node->inputs) copy->inputs.push_back(copy_of(e));
-    for (const NodePtr& dep : node->control_deps) copy->control_deps.push_back(copies.at(dep.get()));
+    for (const NodePtr& dep : node->control_deps)
+      copy->control_deps.push_back(copies.at(dep.get()));
     copies.emplace(node.get(), copy);
   });
   Symbol symbol;
@@ -279,7 +280,8 @@ std::vector<std::string> Symbol::ListOutputNames() const {
     std::string name = "output";
     if (list_names.count(attrs.op)) {
       const std::vector<std::string> names = list_names[attrs.op](attrs);
-      CHECK_LT(e.index, names.size()) << "operator " << attrs.op->name << " does not name all outputs";
+      CHECK_LT(e.index, names.size())
+          << "operator " << attrs.op->name << " does not name all outputs";
       name = names[e.index];
     } else if (e.node->num_outputs() != 1) {
       name += std::to_string(e.index);
