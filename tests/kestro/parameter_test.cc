@@ -4,12 +4,12 @@
 #include <cstdint>
 #include <cstdlib>
 #include <functional>
-#include <limits>
-#include <locale>
 #include <map>
 #include <sstream>
 #include <string>
 #include <vector>
+
+#include "comma_locale.h"
 
 namespace {
 
@@ -206,20 +206,12 @@ TEST(Parameter, RefusesContradictoryDeclarations) {
                kestro::Error);
 }
 
-TEST(Parameter, ReadsAndWritesNumbersWithAPointInEveryLocale) {
-  struct Commas : std::numpunct<char> {
-    char do_decimal_point() const override { return ','; }
-    char do_thousands_sep() const override { return '.'; }
-    std::string do_grouping() const override { return "\3"; }
-  };
-  const std::locale before = std::locale::global(std::locale(std::locale::classic(), new Commas));
-  const std::string values[] = {Set("f", "0.05"), Set("of", "0.05"), Set("i", "12345"),
-                                Set("small", "12345")};
-  std::locale::global(before);
-  EXPECT_EQ(values[0], "0.05");
-  EXPECT_EQ(values[1], "0.05");
-  EXPECT_EQ(values[2], "12345");
-  EXPECT_EQ(values[3], "value 12345 for Parameter small exceed bound [1,10]");
+TEST(Parameter, ReadsAndWritesNumbersAlikeInEveryLocale) {
+  const CommaLocale locale;
+  EXPECT_EQ(Set("f", "0.05"), "0.05");
+  EXPECT_EQ(Set("of", "0.05"), "0.05");
+  EXPECT_EQ(Set("i", "12345"), "12345");
+  EXPECT_EQ(Set("small", "12345"), "value 12345 for Parameter small exceed bound [1,10]");
 }
 
 TEST(GetEnv, ReadsVariablesAsParameters) {

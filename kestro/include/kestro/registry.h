@@ -6,6 +6,7 @@
 
 #include <kestro/logging.h>
 #include <kestro/parameter.h>
+#include <kestro/unique_name.h>
 
 #include <map>
 #include <memory>
@@ -17,11 +18,9 @@
  * \brief Registers an entry while the library loads; setters may be chained:
  *  `KESTRO_REGISTER(PassFunctionReg, "Gradient").describe("...");`
  */
-#define KESTRO_REGISTER(EntryType, name)                                              \
-  [[maybe_unused]] static EntryType& KESTRO_CONCAT(kestro_registered_, __COUNTER__) = \
+#define KESTRO_REGISTER(EntryType, name)                                      \
+  [[maybe_unused]] static EntryType& KESTRO_UNIQUE_NAME(kestro_registered_) = \
       kestro::Registry<EntryType>::Get()->__REGISTER__(name)
-#define KESTRO_CONCAT(a, b) KESTRO_CONCAT_EXPANDED(a, b)
-#define KESTRO_CONCAT_EXPANDED(a, b) a##b
 
 namespace kestro {
 
