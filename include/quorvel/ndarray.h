@@ -147,6 +147,7 @@ struct NDArrayFunctionReg
   uint32_t num_scalars = 0;
   uint32_t call_flags = 0;
 
+  using FunctionRegEntryBase::set_function;
   /*! \brief Takes the body, the counts and the argument lines from a plain function. */
   NDArrayFunctionReg& set_function(void (*function)(const float& scalar, NDArray* out));
   NDArrayFunctionReg& set_function(void (*function)(const NDArray& src, NDArray* out));

@@ -1,0 +1,71 @@
+/*! \file layer.h
+ *  \brief The base of the layers' properties, which does everything that most layers do alike. */
+#pragma once
+
+#include <kestro/parameter.h>
+#include <quorvel/operator.h>
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "operator/operator_common.h"
+
+namespace quorvel {
+namespace op {
+
+/*! \brief Gives all inputs and outputs the element type of the first input, which must be known. */
+bool InferUniformType(const OperatorProperty& layer, std::vector<int>* in_type,
+                      std::vector<int>* out_type, std::vector<int>* aux_type);
+
+/*! \brief Infers the types and shapes of a layer about to run, and refuses a device that is no CPU.
+ */
+void CompleteInputs(const OperatorProperty& layer, Context ctx, std::vector<TShape>* in_shape,
+                    std::vector<int>* in_type);
+
+/*!
+ * \brief The base of a layer `Layer` (its property) whose parameters are a `Param` struct.
+ *
+ * A layer adds its names, InferShape, and
+ *
+ *     Operator* Make(const std::vector<TShape>& in_shape, int dtype) const;
+ *
+ * which refuses what the operator cannot compute and makes it, as a rule with
+ *
+ *     return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {
+ *       return new LayerOp<decltype(type)>(param_);
+ *     });
+ */
+template <typename Layer, typename Param>
+class LayerProperty : public OperatorProperty {
+ public:
+  void Init(const KwArgs& kwargs) override { param_.Init(kwargs); }
+  std::map<std::string, std::string> GetParams() const override { return param_.__DICT__(); }
+  OperatorProperty* Copy() const override { return new Layer(self()); }
+  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
+                 std::vector<int>* aux_type) const override {
+    return InferUniformType(*this, in_type, out_type, aux_type);
+  }
+  Operator* CreateOperator(Context ctx) const override { LOG(FATAL) << "Not Implemented."; }
+  Operator* CreateOperatorEx(Context ctx, std::vector<TShape>* in_shape,
+                             std::vector<int>* in_type) const override {
+    CompleteInputs(*this, ctx, in_shape, in_type);
+    return self().Make(*in_shape, in_type->at(0));
+  }
+
+ protected:
+  Param param_;
+
+ private:
+  const Layer& self() const { return static_cast<const Layer&>(*this); }
+};
+
+/*! \brief Registers a layer under a name; description and arguments are chained onto it. */
+#define REGISTER_LAYER(name, Layer)                                                   \
+  KESTRO_REGISTRY_REGISTER(::quorvel::OperatorPropertyReg, OperatorPropertyReg, name) \
+      .set_function([]() -> ::quorvel::OperatorProperty* { return new Layer(); })     \
+      .set_result_type("Symbol")                                                      \
+      .check_name()
+
+}  // namespace op
+}  // namespace quorvel

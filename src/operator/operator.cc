@@ -1,0 +1,60 @@
+#include <quorvel/operator.h>
+
+#include <memory>
+
+namespace quorvel {
+
+void Operator::Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
+                        const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
+                        const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
+                        const std::vector<TBlob>& aux_states) {
+  LOG(FATAL) << "Backward is not implemented";
+}
+
+bool OperatorProperty::InferType(std::vector<int>* in_type, std::vector<int>* out_type,
+                                 std::vector<int>* aux_type) const {
+  CHECK_LE(in_type->size(), this->ListArguments().size());
+  for (size_t i = 0; i < in_type->size(); ++i) {
+    CHECK(in_type->at(i) == vexil::default_type_flag || in_type->at(i) == -1)
+        << "Unsupported data type " << in_type->at(i);
+  }
+  in_type->assign(ListArguments().size(), vexil::default_type_flag);
+  out_type->assign(ListOutputs().size(), vexil::default_type_flag);
+  aux_type->assign(ListAuxiliaryStates().size(), vexil::default_type_flag);
+  return true;
+}
+
+Operator* OperatorProperty::CreateOperatorEx(Context ctx, std::vector<TShape>* in_shape,
+                                             std::vector<int>* in_type) const {
+  std::vector<int> out_type(ListOutputs().size()), aux_type(ListAuxiliaryStates().size());
+  std::vector<TShape> out_shape(out_type.size()), aux_shape(aux_type.size());
+  CHECK(InferType(in_type, &out_type, &aux_type));
+  CHECK(InferShape(in_shape, &out_shape, &aux_shape));
+  return CreateOperator(ctx);
+}
+
+std::vector<int> OperatorProperty::DeclareBackwardDependency(
+    const std::vector<int>& out_grad, const std::vector<int>& in_data,
+    const std::vector<int>& out_data) const {
+  std::vector<int> all = out_grad;
+  all.insert(all.end(), in_data.begin(), in_data.end());
+  all.insert(all.end(), out_data.begin(), out_data.end());
+  return all;
+}
+
+OperatorProperty* OperatorProperty::Create(const char* type_name) {
+  const OperatorPropertyReg* entry = kestro::Registry<OperatorPropertyReg>::Get()->Find(type_name);
+  if (entry == nullptr) {
+    LOG(FATAL) << "Cannot find Operator " << type_name << " in registry";
+  }
+  return entry->body();
+}
+
+OperatorPropertyReg& OperatorPropertyReg::check_name() {
+  const std::string type = std::unique_ptr<OperatorProperty>(body())->TypeString();
+  CHECK_EQ(this->name, type) << "Register Name and TypeString mismatch, name=\"" << name << "\","
+                             << " but TypeString=\"" << type << "\"";
+  return *this;
+}
+
+}  // namespace quorvel

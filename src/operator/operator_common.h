@@ -1,0 +1,125 @@
+/*! \file operator_common.h
+ *  \brief What operators of every kind share: parameters, inference and gradient nodes. */
+#pragma once
+
+#include <kestro/parameter.h>
+#include <quorvel/op_attr_types.h>
+#include <zorbel/op.h>
+
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
+
+namespace quorvel {
+namespace op {
+
+// Parameters.
+
+/*! \brief Throws a parameter error again, naming the operator, the node and all its attributes. */
+[[noreturn]] void ThrowWithOperator(const kestro::ParamError& error,
+                                    const zorbel::NodeAttrs& attrs);
+
+/*! \brief The attribute parser of operators whose parameters are a Param struct. */
+template <typename Param>
+void ParamParser(zorbel::NodeAttrs* attrs) {
+  Param param;
+  try {
+    param.Init(attrs->dict);
+  } catch (const kestro::ParamError& error) {
+    ThrowWithOperator(error, *attrs);
+  }
+  attrs->parsed = std::move(param);
+}
+
+// Inference. A shape without dimensions is unknown, and so are a dimension 0 and a type -1.
+
+/*! \brief The error of shape inference; `index` is the input or output that does not fit. */
+struct InferShapeError : public kestro::Error {
+  int index;
+  InferShapeError(const std::string& message, int index) : Error(message), index(index) {}
+};
+
+/*! \brief Whether any part of the shape is unknown. */
+bool shape_is_none(const TShape& shape);
+inline bool type_is_none(int type) { return type == -1; }
+
+/*! \brief Fills the unknown parts of `*target` from `source`; false if the two contradict. */
+bool shape_assign(TShape* target, const TShape& source);
+bool type_assign(int* target, int source);
+
+/*! \brief shape_assign to entry `index` of a list; a contradiction is an InferShapeError. */
+void AssignShape(std::vector<TShape>* shapes, size_t index, const TShape& inferred);
+
+/*! \brief Gives all inputs and outputs one shape; false while it is not fully known. */
+bool SameShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in, std::vector<TShape>* out);
+/*! \brief Gives all inputs and outputs one element type; false while it is not known. */
+bool SameType(const zorbel::NodeAttrs& attrs, std::vector<int>* in, std::vector<int>* out);
+
+/*! \brief "FInferShape" of operators whose inputs and outputs have one shape. */
+template <int n_in, int n_out>
+bool ElemwiseShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
+                   std::vector<TShape>* out_attrs) {
+  CHECK_EQ(in_attrs->size(), static_cast<size_t>(n_in)) << " in operator " << attrs.name;
+  CHECK_EQ(out_attrs->size(), static_cast<size_t>(n_out)) << " in operator " << attrs.name;
+  return SameShape(attrs, in_attrs, out_attrs);
+}
+
+/*! \brief "FInferType" of operators whose inputs and outputs have one element type. */
+template <int n_in, int n_out>
+bool ElemwiseType(const zorbel::NodeAttrs& attrs, std::vector<int>* in_attrs,
+                  std::vector<int>* out_attrs) {
+  CHECK_EQ(in_attrs->size(), static_cast<size_t>(n_in)) << " in operator " << attrs.name;
+  CHECK_EQ(out_attrs->size(), static_cast<size_t>(n_out)) << " in operator " << attrs.name;
+  return SameType(attrs, in_attrs, out_attrs);
+}
+
+/*! \brief The position of an axis that may be counted from the end. */
+int CheckAxis(int axis, int ndim);
+
+/*!
+ * \brief Folds what lies before and behind an axis, and moves `*axis` to its place in the result.
+ *
+ * The result is (before, axis, behind), or with `allow_2d` without one that is 1.
+ */
+TShape AxisShapeCompact(const TShape& shape, int* axis, bool allow_2d);
+
+// Gradients.
+
+/*!
+ * \brief Makes a node of the operator `op_name` that computes gradients for the node `forward`.
+ *
+ * It is fed with `inputs`, carries `dict` as its attributes, and the entries of its outputs are
+ * returned.
+ */
+std::vector<zorbel::NodeEntry> MakeGradNode(
+    const char* op_name, const zorbel::NodePtr& forward, std::vector<zorbel::NodeEntry> inputs,
+    const std::unordered_map<std::string, std::string>& dict);
+
+/*! \brief "FGradient": the named operator, fed with the output gradients. */
+struct ElemwiseGradUseNone {
+  const char* grad_op_name;
+  std::vector<zorbel::NodeEntry> operator()(const zorbel::NodePtr& node,
+                                            const std::vector<zorbel::NodeEntry>& ograds) const;
+};
+
+/*! \brief "FGradient": the named operator, fed with the output gradients and the node's outputs. */
+struct ElemwiseGradUseOut {
+  const char* grad_op_name;
+  std::vector<zorbel::NodeEntry> operator()(const zorbel::NodePtr& node,
+                                            const std::vector<zorbel::NodeEntry>& ograds) const;
+};
+
+/*! \brief "FGradient": the named operator, fed with the output gradients and the node's inputs. */
+struct ElemwiseGradUseIn {
+  const char* grad_op_name;
+  std::vector<zorbel::NodeEntry> operator()(const zorbel::NodePtr& node,
+                                            const std::vector<zorbel::NodeEntry>& ograds) const;
+};
+
+/*! \brief "FGradient": zero for every input. */
+std::vector<zorbel::NodeEntry> MakeZeroGradNodes(const zorbel::NodePtr& node,
+                                                 const std::vector<zorbel::NodeEntry>& ograds);
+
+}  // namespace op
+}  // namespace quorvel
