@@ -58,12 +58,14 @@ class VarList {
  public:
   VarList() = default;
   VarList(const std::vector<Var*>& vars) : data_(vars.data()), size_(vars.size()) {}  // NOLINT
-  VarList(std::initializer_list<Var*> vars) : data_(vars.begin()), size_(vars.size()) {}
+  VarList(std::initializer_list<Var*> vars) : VarList(vars.begin(), vars.size()) {}
   Var* const* begin() const { return data_; }
   Var* const* end() const { return data_ + size_; }
   size_t size() const { return size_; }
 
  private:
+  VarList(Var* const* data, size_t size) : data_(data), size_(size) {}
+
   Var* const* data_ = nullptr;
   size_t size_ = 0;
 };

@@ -62,7 +62,7 @@ class LayerProperty : public OperatorProperty {
 
 /*! \brief Registers a layer under a name; description and arguments are chained onto it. */
 #define REGISTER_LAYER(name, Layer)                                                   \
-  KESTRO_REGISTRY_REGISTER(::quorvel::OperatorPropertyReg, OperatorPropertyReg, name) \
+  KESTRO_REGISTER(::quorvel::OperatorPropertyReg, name) \
       .set_function([]() -> ::quorvel::OperatorProperty* { return new Layer(); })     \
       .set_result_type("Symbol")                                                      \
       .check_name()

@@ -107,7 +107,7 @@ std::vector<zorbel::NodeEntry> MakeGradNode(
   node->attrs.op = zorbel::Op::Get(op_name);
   node->attrs.name = forward->attrs.name + "_backward";
   node->attrs.dict = dict;
-  if (node->op()->attr_parse_fn) node->op()->attr_parse_fn(&node->attrs);
+  if (node->attrs.op->attr_parse_fn) node->attrs.op->attr_parse_fn(&node->attrs);
   node->control_deps = {forward};
   node->inputs = std::move(inputs);
   std::vector<zorbel::NodeEntry> outputs;
