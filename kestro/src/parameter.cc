@@ -19,6 +19,21 @@ std::string ToText(const Print& print) {
   return os.str();
 }
 
+/*!
+ * \brief A stream that reads a text whatever the locale is. Each thread keeps one: making a stream
+ *  takes longer than reading a parameter, and every imperative operation reads some.
+ */
+std::istringstream& StreamOver(const std::string& text) {
+  static thread_local std::istringstream is = [] {
+    std::istringstream fresh;
+    fresh.imbue(std::locale::classic());
+    return fresh;
+  }();
+  is.clear();
+  is.str(text);
+  return is;
+}
+
 bool OnlySpaceIsLeft(std::istream& is) {
   for (int c; (c = is.get()) != EOF;) {
     if (!std::isspace(c)) return false;
@@ -34,8 +49,7 @@ bool IsHidden(const std::string& key) {
 }  // namespace
 
 void FieldAccessEntry::Set(void* head, const std::string& value) const {
-  std::istringstream is(value);
-  is.imbue(std::locale::classic());
+  std::istringstream& is = StreamOver(value);
   Read(is, head);
   if (is.fail() || !OnlySpaceIsLeft(is)) ThrowInvalidFormat(value);
 }

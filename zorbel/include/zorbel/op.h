@@ -5,6 +5,7 @@
 #include <kestro/any.h>
 #include <kestro/logging.h>
 #include <kestro/registry.h>
+#include <kestro/unique_name.h>
 #include <zorbel/node.h>
 
 #include <cstddef>
@@ -24,8 +25,8 @@
  *         .set_attr<FInferType>("FInferType", ElemwiseType<1, 1>)
  *         .add_argument("data", "ndarray-or-symbol", "The values to square.");
  */
-#define ZORBEL_REGISTER_OP(name)                                               \
-  [[maybe_unused]] static zorbel::Op& KESTRO_CONCAT(zorbel_op_, __COUNTER__) = \
+#define ZORBEL_REGISTER_OP(name)                                       \
+  [[maybe_unused]] static zorbel::Op& KESTRO_UNIQUE_NAME(zorbel_op_) = \
       kestro::Registry<zorbel::Op>::Get()->__REGISTER_OR_GET__(name)
 
 namespace zorbel {
