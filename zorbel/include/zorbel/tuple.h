@@ -2,6 +2,7 @@
  *  \brief Short lists of values, and shapes: lists of dimensions. */
 #pragma once
 
+#include <kestro/json.h>
 #include <kestro/logging.h>
 #include <kestro/parameter.h>
 #include <vexil/shape.h>
@@ -269,4 +270,15 @@ class FieldEntry<zorbel::TShape> : public FieldEntryBase<zorbel::TShape> {
 };
 
 }  // namespace parameter
+
+namespace json {
+
+/*! \brief A list of lists of dimensions, each on a line of its own. */
+template <>
+struct Handler<std::vector<zorbel::TShape>> {
+  static void Write(JSONWriter* writer, const std::vector<zorbel::TShape>& shapes);
+  static void Read(JSONReader* reader, std::vector<zorbel::TShape>* shapes);
+};
+
+}  // namespace json
 }  // namespace kestro

@@ -2,10 +2,14 @@
 
 #include <string>
 
-namespace kestro::parameter {
+namespace kestro {
 
-void FieldEntry<zorbel::TShape>::Check(const void* head) const {
-  const zorbel::TShape& shape = Get(head);
+using zorbel::TShape;
+
+namespace parameter {
+
+void FieldEntry<TShape>::Check(const void* head) const {
+  const TShape& shape = Get(head);
   std::string problem;
   if (ndim_ != 0 && shape.ndim() != ndim_) {
     problem = "has wrong dimensions, expected dimension=" + std::to_string(ndim_);
@@ -17,4 +21,24 @@ void FieldEntry<zorbel::TShape>::Check(const void* head) const {
   throw ParamError("value " + GetStringValue(head) + "for Parameter " + key_ + " " + problem);
 }
 
-}  // namespace kestro::parameter
+}  // namespace parameter
+
+namespace json {
+
+void Handler<std::vector<TShape>>::Write(JSONWriter* writer, const std::vector<TShape>& shapes) {
+  writer->BeginArray(true);
+  for (const TShape& shape : shapes) {
+    writer->WriteArrayElement(std::vector<vexil::index_t>(shape.begin(), shape.end()));
+  }
+  writer->EndArray();
+}
+
+void Handler<std::vector<TShape>>::Read(JSONReader* reader, std::vector<TShape>* shapes) {
+  std::vector<std::vector<vexil::index_t>> lists;
+  reader->Read(&lists);
+  shapes->clear();
+  for (const auto& list : lists) shapes->emplace_back(list.begin(), list.end());
+}
+
+}  // namespace json
+}  // namespace kestro
