@@ -1,0 +1,167 @@
+/*! \file functor.h
+ *  \brief Conversions of one element, and the functors of arithmetic, assignment and reduction. */
+#pragma once
+
+#include <vexil/base.h>
+
+#include <limits>
+
+namespace vexil {
+
+/*!
+ * \brief Converts an element to another element type.
+ *
+ * Floating values lose their fraction; NaN and what an int32 cannot hold give -2^31. A uint8 keeps
+ * the low 8 bits of that int32.
+ */
+template <typename To, typename From>
+inline To Cast(From value) {
+  if constexpr (std::is_same_v<To, From>) {
+    return value;
+  } else if constexpr (std::is_same_v<From, half_t>) {
+    return Cast<To>(static_cast<float>(value));
+  } else if constexpr (std::is_integral_v<To> && std::is_floating_point_v<From>) {
+    const bool fits = value > From(-2147483648.0) && value < From(2147483648.0);
+    return static_cast<To>(fits ? static_cast<int32_t>(value)
+                                : std::numeric_limits<int32_t>::min());
+  } else {
+    return static_cast<To>(value);
+  }
+}
+
+/*! \brief x / y without traps: integers give 0 for x / 0, and -2^31 for -2^31 / -1. */
+template <typename T>
+inline T Quotient(T x, T y) {
+  if constexpr (std::is_integral_v<T>) {
+    // A double holds every int32, and its quotient never rounds up to the next integer.
+    return y == 0 ? T(0) : Cast<T>(static_cast<double>(x) / static_cast<double>(y));
+  } else {
+    return x / y;
+  }
+}
+
+/*! \brief Functors of element-wise arithmetic. */
+namespace op {
+
+struct identity {
+  template <typename T>
+  static T Map(T x) {
+    return x;
+  }
+};
+struct plus {
+  template <typename T>
+  static T Map(T x, T y) {
+    return x + y;
+  }
+};
+struct minus {
+  template <typename T>
+  static T Map(T x, T y) {
+    return x - y;
+  }
+};
+struct mul {
+  template <typename T>
+  static T Map(T x, T y) {
+    return x * y;
+  }
+};
+struct div {
+  template <typename T>
+  static T Map(T x, T y) {
+    return Quotient(x, y);
+  }
+};
+
+}  // namespace op
+
+/*! \brief Savers: how a computed value meets the old one. */
+namespace sv {
+
+struct saveto {
+  template <typename T>
+  static void Apply(T& target, T value) {
+    target = value;
+  }
+};
+struct plusto {
+  template <typename T>
+  static void Apply(T& target, T value) {
+    target = op::plus::Map(target, value);
+  }
+};
+struct minusto {
+  template <typename T>
+  static void Apply(T& target, T value) {
+    target = op::minus::Map(target, value);
+  }
+};
+struct multo {
+  template <typename T>
+  static void Apply(T& target, T value) {
+    target = op::mul::Map(target, value);
+  }
+};
+struct divto {
+  template <typename T>
+  static void Apply(T& target, T value) {
+    target = op::div::Map(target, value);
+  }
+};
+
+}  // namespace sv
+
+/*!
+ * \brief Reducers: StartValue begins an accumulator, Fold takes one more value into it.
+ *
+ * GradientWeight is the derivative of the reduced value by one of the values.
+ */
+namespace red {
+
+struct sum {
+  template <typename T>
+  static void StartValue(T& accumulator) {
+    accumulator = T(0);
+  }
+  template <typename T>
+  static void Fold(T& accumulator, T value) {
+    accumulator = op::plus::Map(accumulator, value);
+  }
+  template <typename T>
+  static T GradientWeight(T reduced, T value) {
+    return T(1);
+  }
+};
+struct maximum {
+  template <typename T>
+  static void StartValue(T& accumulator) {
+    accumulator = std::numeric_limits<T>::lowest();
+  }
+  template <typename T>
+  static void Fold(T& accumulator, T value) {
+    accumulator = accumulator < value ? value : accumulator;
+  }
+  template <typename T>
+  static T GradientWeight(T reduced, T value) {
+    return T(reduced == value ? 1 : 0);
+  }
+};
+struct minimum {
+  template <typename T>
+  static void StartValue(T& accumulator) {
+    accumulator = std::numeric_limits<T>::max();
+  }
+  template <typename T>
+  static void Fold(T& accumulator, T value) {
+    accumulator = value < accumulator ? value : accumulator;
+  }
+  template <typename T>
+  static T GradientWeight(T reduced, T value) {
+    return T(reduced == value ? 1 : 0);
+  }
+};
+
+}  // namespace red
+
+}  // namespace vexil
