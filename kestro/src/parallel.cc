@@ -1,10 +1,11 @@
 #include <kestro/parallel.h>
 #include <omp.h>
-#include <tbb/blocked_range.h>
 #include <tbb/parallel_for.h>
 #include <tbb/task_arena.h>
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <future>
 #include <vector>
 
@@ -30,18 +31,53 @@ void Run(size_t count, size_t grain, Body body, void* context) {
 }
 #else
 void Run(size_t count, size_t grain, Body body, void* context) {
-  // Never destroyed: at exit, other threads may still be in a loop.
-  static auto& arena = *new tbb::task_arena(MaxThreads());
   // Four pieces a thread even out cores that are slowed by others.
-  const size_t piece = std::max(grain, count / (4 * static_cast<size_t>(MaxThreads())) + 1);
-  arena.execute([&] {
-    tbb::parallel_for(
-        tbb::blocked_range<size_t>(0, count, piece),
-        [&](const tbb::blocked_range<size_t>& range) { body(context, range.begin(), range.end()); },
-        tbb::simple_partitioner());
+  const size_t threads = MaxThreads();
+  const size_t piece = std::max(grain, count / (4 * threads) + 1);
+  const size_t pieces = (count + piece - 1) / piece;
+  std::atomic<size_t> next{0};
+  const auto take_pieces = [&](size_t) {
+    for (size_t i; (i = next.fetch_add(1, std::memory_order_relaxed)) < pieces;) {
+      body(context, i * piece, std::min(count, (i + 1) * piece));
+    }
+  };
+  // Isolated, so that a thread that waits in an inner loop does not begin another part of an outer
+  // one. The arena is that of the calling thread: callers in a common one would wait for each
+  // other.
+  tbb::this_task_arena::isolate([&] {
+    tbb::parallel_for(size_t{0}, std::min(threads, pieces), take_pieces, tbb::simple_partitioner());
   });
 }
 #endif
+
+void RunMeasured(size_t count, size_t grain, Body body, void* context) {
+  using Clock = std::chrono::steady_clock;
+  // Threads that sleep take about as long to come.
+  constexpr std::chrono::duration<double, std::micro> kWorthWaking(30);
+  const auto start = Clock::now();
+  size_t done = 0;
+  // A look at the clock costs about as much as a few dozen cheap elements, so they become rarer.
+  for (size_t piece = grain; done < count; piece = 3 * done) {
+    const size_t end = std::min(count, done + piece);
+    body(context, done, end);
+    done = end;
+    if (done < count && (Clock::now() - start) * (double(count - done) / done) > kWorthWaking) {
+      struct Rest {
+        Body body;
+        void* context;
+        size_t offset;
+      } rest{body, context, done};
+      Run(
+          count - done, grain,
+          [](void* context, size_t begin, size_t end) {
+            const Rest& rest = *static_cast<Rest*>(context);
+            rest.body(rest.context, rest.offset + begin, rest.offset + end);
+          },
+          &rest);
+      return;
+    }
+  }
+}
 
 }  // namespace parallel
 }  // namespace kestro

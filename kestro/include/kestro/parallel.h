@@ -11,8 +11,20 @@ namespace kestro {
 int MaxThreads();
 
 namespace parallel {
+
 using Body = void (*)(void* context, size_t begin, size_t end);
 void Run(size_t count, size_t grain, Body body, void* context);
+void RunMeasured(size_t count, size_t grain, Body body, void* context);
+
+template <typename F>
+void Call(void* context, size_t begin, size_t end) {
+  (*static_cast<F*>(context))(begin, end);
+}
+template <typename F>
+void* Context(F& body) {
+  return const_cast<void*>(static_cast<const void*>(&body));
+}
+
 }  // namespace parallel
 
 /*!
@@ -27,15 +39,27 @@ void ParallelFor(size_t count, size_t grain, F&& body) {
   if (count == 0) return;
   if (count <= grain || MaxThreads() == 1) {
     body(size_t{0}, count);
-    return;
+  } else {
+    parallel::Run(count, grain, parallel::Call<std::remove_reference_t<F>>,
+                  parallel::Context(body));
   }
-  using Function = std::remove_reference_t<F>;
-  parallel::Run(
-      count, grain,
-      [](void* context, size_t begin, size_t end) {
-        (*static_cast<Function*>(context))(begin, end);
-      },
-      const_cast<void*>(static_cast<const void*>(&body)));
+}
+
+/*!
+ * \brief ParallelFor for many elements of unknown cost.
+ *
+ * The calling thread begins alone. It calls for others once it sees that the rest will take longer
+ * than waking them. `grain` is the least number of elements worth a look at the clock.
+ */
+template <typename F>
+void ParallelForMeasured(size_t count, size_t grain, F&& body) {
+  if (count == 0) return;
+  if (count <= grain || MaxThreads() == 1) {
+    body(size_t{0}, count);
+  } else {
+    parallel::RunMeasured(count, grain, parallel::Call<std::remove_reference_t<F>>,
+                          parallel::Context(body));
+  }
 }
 
 }  // namespace kestro

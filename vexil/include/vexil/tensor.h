@@ -3,6 +3,7 @@
 #pragma once
 
 #include <kestro/parallel.h>
+#include <vexil/functor.h>
 #include <vexil/shape.h>
 
 #include <cstdlib>
@@ -14,24 +15,80 @@ namespace vexil {
 template <typename Device>
 struct Stream {};
 
+namespace loop {
+struct Input;
+template <typename T>
+struct Leaf;
+}  // namespace loop
+
+namespace expr {
+
+/*! \brief The base of everything that can stand on the right of an assignment. */
+template <typename Self, typename DType>
+struct Exp {
+  const Self& self() const { return *static_cast<const Self*>(this); }
+};
+
+}  // namespace expr
+
+template <typename Self, typename Device, int N, typename DType>
+struct TRValue;
+
+/*!
+ * \brief Evaluates an expression, or a number, into each element of a tensor or slice.
+ *
+ * `Saver` is one of vexil::sv. Defined in vexil/expression.h.
+ */
+template <typename Saver, typename Self, int N, typename DType, typename Value>
+void MapExp(const TRValue<Self, cpu, N, DType>* target, const Value& value);
+
+/*! \brief The base of what expressions and numbers can be assigned to. */
+template <typename Self, typename Device, int N, typename DType>
+struct TRValue : public expr::Exp<Self, DType> {
+  template <typename Value>
+  void operator=(const Value& value) const {
+    MapExp<sv::saveto>(this, value);
+  }
+  template <typename Value>
+  void operator+=(const Value& value) const {
+    MapExp<sv::plusto>(this, value);
+  }
+  template <typename Value>
+  void operator-=(const Value& value) const {
+    MapExp<sv::minusto>(this, value);
+  }
+  template <typename Value>
+  void operator*=(const Value& value) const {
+    MapExp<sv::multo>(this, value);
+  }
+  template <typename Value>
+  void operator/=(const Value& value) const {
+    MapExp<sv::divto>(this, value);
+  }
+};
+
 /*!
  * \brief A view of an N-dimensional array that somebody else owns.
  *
- * Copying a tensor copies the view, not the elements.
+ * Copying a tensor, or assigning one of its own type to it, copies the view, not the elements.
  */
 template <typename Device, int N, typename DType = default_real_t>
-struct Tensor {
+struct Tensor : public TRValue<Tensor<Device, N, DType>, Device, N, DType> {
   DType* dptr_ = nullptr;
   Shape<N> shape_ = {};
   /*! \brief Elements from the start of one row (a run of the last dimension) to the next. */
   index_t stride_ = 0;
   Stream<Device>* stream_ = nullptr;
 
+  static constexpr int kDim = N;
+  using Tree = loop::Leaf<DType>;
+
   Tensor() = default;
   Tensor(DType* dptr, const Shape<N>& shape, Stream<Device>* stream = nullptr)
       : Tensor(dptr, shape, shape[N - 1], stream) {}
   Tensor(DType* dptr, const Shape<N>& shape, index_t stride, Stream<Device>* stream)
       : dptr_(dptr), shape_(shape), stride_(stride), stream_(stream) {}
+  using TRValue<Tensor, Device, N, DType>::operator=;
 
   index_t size(int i) const { return shape_[i]; }
   bool CheckContiguous() const { return shape_[N - 1] == stride_; }
@@ -46,6 +103,12 @@ struct Tensor {
                                           shape_.TailShape(), stride_, stream_);
     }
   }
+
+  // As an expression: its extent, one element by the row (a run of the last dimension) and column,
+  // and the array that a loop reads.
+  Shape<N> Extent() const { return shape_; }
+  DType& At(size_t row, size_t column) const { return dptr_[row * stride_ + column]; }
+  void Bind(loop::Input** next) const;
 };
 
 namespace packet {
@@ -98,7 +161,7 @@ class TensorContainer : public Tensor<Device, N, DType> {
       this->dptr_ = nullptr;
       this->shape_ = {};
       this->stride_ = 0;
-      data_ = {};
+      data_ = Tensor<Device, 2, DType>();
       Tensor<Device, 2, DType> block(nullptr, flat);
       AllocTensorSpace(&block, pad_);
       data_ = block;

@@ -1,0 +1,265 @@
+/*! \file expression.h
+ *  \brief Arithmetic on tensors, evaluated in one pass when it is assigned. */
+#pragma once
+
+#include <vexil/loop.h>
+#include <vexil/tensor.h>
+
+namespace vexil {
+namespace expr {
+
+// What every expression E offers besides its element type:
+//   kDim              its number of dimensions; 0 if it fits every shape, like a number
+//   Extent()          its shape; throws if operands do not agree
+//   At(row, column)   one element of its two-dimensional view
+//   Tree              the computation of an element from the inputs of a loop
+//   Bind(next)        writes those inputs to *next and moves it on
+
+/*! \brief A number. */
+template <typename DType>
+struct ScalarExp : public Exp<ScalarExp<DType>, DType> {
+  static constexpr int kDim = 0;
+  using Tree = loop::Leaf<DType>;
+
+  DType scalar_;
+
+  explicit ScalarExp(DType scalar) : scalar_(scalar) {}
+  DType At(size_t, size_t) const { return scalar_; }
+  void Bind(loop::Input** next) const { *(*next)++ = loop::MakeConstant(scalar_); }
+};
+
+/*! \brief A functor applied to each element. */
+template <typename OP, typename E, typename DType>
+struct UnaryMapExp : public Exp<UnaryMapExp<OP, E, DType>, DType> {
+  static constexpr int kDim = E::kDim;
+  using Tree = loop::Call<OP, DType, typename E::Tree>;
+
+  E src_;
+
+  explicit UnaryMapExp(const E& src) : src_(src) {}
+  auto Extent() const { return src_.Extent(); }
+  DType At(size_t row, size_t column) const { return Cast<DType>(OP::Map(src_.At(row, column))); }
+  void Bind(loop::Input** next) const { src_.Bind(next); }
+};
+
+/*! \brief Each element converted to another type. */
+template <typename DType, typename E>
+using TypecastExp = UnaryMapExp<op::identity, E, DType>;
+
+/*! \brief Whether shapes fit each other: they are equal, or neither has elements. */
+template <int N>
+bool SameExtent(const Shape<N>& a, const Shape<N>& b) {
+  return a == b || (a.Size() == 0 && b.Size() == 0);
+}
+
+/*! \brief A functor applied to the elements of two operands. */
+template <typename OP, typename L, typename R, typename DType>
+struct BinaryMapExp : public Exp<BinaryMapExp<OP, L, R, DType>, DType> {
+  static_assert(L::kDim == R::kDim || L::kDim == 0 || R::kDim == 0,
+                "the operands have different numbers of dimensions");
+  static constexpr int kDim = L::kDim == 0 ? R::kDim : L::kDim;
+  using Tree = loop::Call<OP, DType, typename L::Tree, typename R::Tree>;
+
+  L lhs_;
+  R rhs_;
+
+  BinaryMapExp(const L& lhs, const R& rhs) : lhs_(lhs), rhs_(rhs) {}
+  auto Extent() const {
+    if constexpr (L::kDim == 0) {
+      return rhs_.Extent();
+    } else if constexpr (R::kDim == 0) {
+      return lhs_.Extent();
+    } else {
+      const Shape<kDim> shape1 = lhs_.Extent();
+      const Shape<kDim> shape2 = rhs_.Extent();
+      if (!SameExtent(shape1, shape2)) {
+        CHECK_EQ(shape1, shape2) << "BinaryMapExp: Shapes of operands are not the same, Shape1="
+                                 << shape1 << ", Shape2=" << shape2;
+      }
+      return shape1;
+    }
+  }
+  DType At(size_t row, size_t column) const {
+    return Cast<DType>(OP::Map(lhs_.At(row, column), rhs_.At(row, column)));
+  }
+  void Bind(loop::Input** next) const {
+    lhs_.Bind(next);
+    rhs_.Bind(next);
+  }
+};
+
+/*! \brief Calls body(row, column, count) for the parts of rows that make up a range of elements. */
+template <typename F>
+void ForEachRow(size_t begin, size_t count, size_t columns, F&& body) {
+  size_t row = begin / columns;
+  size_t column = begin % columns;
+  while (count > 0) {
+    const size_t n = std::min(count, columns - column);
+    body(row, column, n);
+    count -= n;
+    column = 0;
+    ++row;
+  }
+}
+
+/*!
+ * \brief The base of expressions that read their operand at other positions.
+ *
+ * Self has At(row, column), and its own ReadRow where whole rows can be had faster.
+ */
+template <typename Self, int N, typename DType>
+struct MakeTensorExp : public Exp<Self, DType> {
+  static constexpr int kDim = N;
+  using Tree = loop::Leaf<DType>;
+
+  Shape<N> shape_;
+
+  Shape<N> Extent() const { return shape_; }
+  void Bind(loop::Input** next) const {
+    *(*next)++ = {&this->self(), sizeof(DType),
+                  [](const void* data, size_t begin, size_t count, void* buffer) -> const void* {
+                    const Self& self = *static_cast<const Self*>(data);
+                    DType* out = static_cast<DType*>(buffer);
+                    ForEachRow(begin, count, self.shape_[N - 1],
+                               [&](size_t row, size_t column, size_t n) {
+                                 self.ReadRow(row, column, n, out);
+                                 out += n;
+                               });
+                    return buffer;
+                  }};
+  }
+  void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
+    const Self& self = this->self();
+    VEXIL_INDEPENDENT
+    for (size_t i = 0; i < count; ++i) out[i] = self.At(row, column + i);
+  }
+};
+
+/*! \brief A number, or an expression as it is. */
+template <typename DType, typename E>
+const E& Operand(const Exp<E, DType>& exp) {
+  return exp.self();
+}
+template <typename DType, typename T, typename = std::enable_if_t<std::is_convertible_v<T, DType>>>
+ScalarExp<DType> Operand(const T& value) {
+  return ScalarExp<DType>(value);
+}
+
+template <typename T>
+struct Same {
+  using type = T;
+};
+/*! \brief A parameter that takes its type from the other operand, so that `tensor * 2` works. */
+template <typename DType>
+using Number = const typename Same<DType>::type&;
+
+/*! \brief Applies a functor with a static `Map` to each element: `out = F<op::square>(in)`. */
+template <typename OP, typename E, typename DType>
+UnaryMapExp<OP, E, DType> F(const Exp<E, DType>& exp) {
+  return UnaryMapExp<OP, E, DType>(exp.self());
+}
+template <typename OP, typename L, typename R, typename DType>
+BinaryMapExp<OP, L, R, DType> F(const Exp<L, DType>& lhs, const Exp<R, DType>& rhs) {
+  return {lhs.self(), rhs.self()};
+}
+template <typename OP, typename L, typename DType>
+BinaryMapExp<OP, L, ScalarExp<DType>, DType> F(const Exp<L, DType>& lhs, Number<DType> rhs) {
+  return {lhs.self(), ScalarExp<DType>(rhs)};
+}
+template <typename OP, typename R, typename DType>
+BinaryMapExp<OP, ScalarExp<DType>, R, DType> F(Number<DType> lhs, const Exp<R, DType>& rhs) {
+  return {ScalarExp<DType>(lhs), rhs.self()};
+}
+
+#define VEXIL_DEFINE_OPERATOR(symbol, functor)                               \
+  template <typename L, typename R, typename DType>                          \
+  auto operator symbol(const Exp<L, DType>& lhs, const Exp<R, DType>& rhs) { \
+    return F<functor>(lhs, rhs);                                             \
+  }                                                                          \
+  template <typename L, typename DType>                                      \
+  auto operator symbol(const Exp<L, DType>& lhs, Number<DType> rhs) {        \
+    return F<functor>(lhs, rhs);                                             \
+  }                                                                          \
+  template <typename R, typename DType>                                      \
+  auto operator symbol(Number<DType> lhs, const Exp<R, DType>& rhs) {        \
+    return F<functor>(lhs, rhs);                                             \
+  }
+VEXIL_DEFINE_OPERATOR(+, op::plus)
+VEXIL_DEFINE_OPERATOR(-, op::minus)
+VEXIL_DEFINE_OPERATOR(*, op::mul)
+VEXIL_DEFINE_OPERATOR(/, op::div)
+#undef VEXIL_DEFINE_OPERATOR
+
+/*! \brief Converts each element to the type To. */
+template <typename To, typename E, typename DType>
+TypecastExp<To, E> typecast(const Exp<E, DType>& exp) {
+  return TypecastExp<To, E>(exp.self());
+}
+
+}  // namespace expr
+
+template <typename Device, int N, typename DType>
+void Tensor<Device, N, DType>::Bind(loop::Input** next) const {
+  if (N == 1 || CheckContiguous()) {
+    *(*next)++ = loop::MakeInput(dptr_);
+    return;
+  }
+  *(*next)++ = {this, sizeof(DType),
+                [](const void* data, size_t begin, size_t count, void* buffer) -> const void* {
+                  const Tensor& self = *static_cast<const Tensor*>(data);
+                  DType* out = static_cast<DType*>(buffer);
+                  expr::ForEachRow(begin, count, self.shape_[N - 1],
+                                   [&](size_t row, size_t column, size_t n) {
+                                     std::memcpy(out, &self.At(row, column), n * sizeof(DType));
+                                     out += n;
+                                   });
+                  return buffer;
+                }};
+}
+
+/*! \brief The output of a loop into a tensor or a slice. */
+template <typename Saver, typename Self, int N, typename DType>
+loop::Output MakeOutput(const TRValue<Self, cpu, N, DType>& target) {
+  const Self& self = target.self();
+  if constexpr (std::is_same_v<Self, Tensor<cpu, N, DType>>) {
+    if (N == 1 || self.CheckContiguous()) return loop::MakeOutput<Saver>(self.dptr_);
+  }
+  return {const_cast<Self*>(&self), sizeof(DType),
+          [](void* data, size_t begin, size_t count, const void* values) {
+            const Self& self = *static_cast<const Self*>(data);
+            const DType* value = static_cast<const DType*>(values);
+            expr::ForEachRow(begin, count, self.Extent()[N - 1],
+                             [&](size_t row, size_t column, size_t n) {
+                               VEXIL_INDEPENDENT
+                               for (size_t i = 0; i < n; ++i) {
+                                 Saver::Apply(self.At(row, column + i), value[i]);
+                               }
+                               value += n;
+                             });
+          }};
+}
+
+template <typename Saver, typename Self, int N, typename DType, typename Value>
+void MapExp(const TRValue<Self, cpu, N, DType>* target, const Value& value) {
+  const auto& exp = expr::Operand<DType>(value);
+  using E = std::decay_t<decltype(exp)>;
+  static_assert(E::kDim == N || E::kDim == 0,
+                "the expression has other dimensions than its target");
+  const Shape<N> dshape = target->self().Extent();
+  if constexpr (E::kDim != 0) {
+    const Shape<N> eshape = exp.Extent();
+    if (!expr::SameExtent(eshape, dshape)) {
+      LOG(FATAL) << "Check failed: eshape[0] == 0 || eshape == dshape "
+                 << "Assignment: Shape of Tensors are not consistent with target, eshape: "
+                 << eshape << " dshape:" << dshape;
+    }
+  }
+  loop::Input inputs[E::Tree::kLeaves];
+  loop::Input* next = inputs;
+  exp.Bind(&next);
+  loop::Run({loop::RunKernel<typename E::Tree, DType>, MakeOutput<Saver>(*target), inputs,
+             E::Tree::kLeaves},
+            dshape.Size());
+}
+
+}  // namespace vexil

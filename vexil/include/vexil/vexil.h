@@ -1,0 +1,48 @@
+/*!
+ * \file vexil.h
+ * \brief Tensors, and the loops in which every kernel is written.
+ *
+ * A computation on elements is a functor: a type with a static `Map`. It may return `auto`; what it
+ * returns is converted to the element type of the result (NaN becomes -2^31 in an int32, and so
+ * on).
+ *
+ *     struct Sigmoid {
+ *       template <typename T>
+ *       static auto Map(T x) { return 1 / (1 + vexil::math::exp(-vexil::Real<T>(x))); }
+ *     };
+ *
+ * `vexil::math` has the elementary functions in a form of which loops compute whole vectors. They
+ * take any element type and answer in `Real<T>`: double for double and int32, float for the others.
+ *
+ * Plain arrays of any length, one functor, store or add:
+ *
+ *     vexil::Map<Sigmoid>(add, size, out, in);           // out[i] = or += Sigmoid::Map(in[i])
+ *     vexil::Map<vexil::op::plus>(false, size, out, in, 2.0f);   // numbers stand for arrays
+ *
+ * Tensors, in the syntax of arithmetic. Nothing is computed before the assignment, which makes one
+ * pass over the elements without intermediate arrays:
+ *
+ *     using namespace vexil::expr;
+ *     vexil::Tensor<vexil::cpu, 2, float> out(data, vexil::Shape2(rows, columns)), a = ..., b =
+ * ...; out = F<Sigmoid>(a) * b + 1; out += typecast<float>(c);
+ *
+ * `out = a` with two tensors of one type makes `out` another name for `a`; `vexil::Copy(out, a)`
+ * copies elements. A result may overwrite one of its operands, element for element.
+ *
+ * What is not one element after another runs through the kernel launcher, index by index:
+ *
+ *     struct Gather {
+ *       static void Map(size_t i, float* out, const float* in, const int* index) { ... }
+ *     };
+ *     vexil::Kernel<Gather, vexil::cpu>::Launch(stream, count, out, in, index);
+ *
+ * A run-time element type becomes a template argument with `vexil::TypeFlagSwitch`.
+ *
+ * All of this uses as many threads as the work is worth, gives the same bits for any number of
+ * them, and may be called from any thread.
+ */
+#pragma once
+
+#include <vexil/expression.h>
+#include <vexil/map.h>
+#include <vexil/math.h>
