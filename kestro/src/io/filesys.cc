@@ -87,6 +87,13 @@ class LocalFileSystem : public FileSystem {
     CHECK(allow_null) << " LocalFileSystem: fail to open \"" << path.str() << '"';
     return nullptr;
   }
+
+  void Rename(const URI& from, const URI& to) override {
+    CHECK(std::rename(from.name.c_str(), to.name.c_str()) == 0)
+        << "LocalFileSystem.Rename " << to.name << ": " << std::strerror(errno);
+  }
+
+  void Remove(const URI& path) override { std::remove(path.name.c_str()); }
 };
 
 }  // namespace
