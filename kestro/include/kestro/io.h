@@ -92,7 +92,8 @@ class InputSplit {
    *  A line of text ends with its line end, whose last byte is 0, or with a 0 behind its last byte.
    */
   virtual bool NextRecord(Blob* out) = 0;
-  /*! \brief The next chunk of whole records, or what is left of the current one. */
+  /*! \brief The next chunk of whole records, or what is left of the current one.
+   *  The byte behind it may be written. */
   virtual bool NextChunk(Blob* out) = 0;
   virtual ~InputSplit() = default;
   /*! \brief Goes over to the start of another part. */

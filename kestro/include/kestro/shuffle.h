@@ -14,7 +14,8 @@ namespace kestro {
 
 /*!
  * \brief Permutes the items at random.
- *  A seed gives the same order everywhere, which the standard library's own shuffle does not promise.
+ *  A seed gives the same order everywhere, which the standard library's own shuffle does not
+ * promise.
  */
 template <typename T>
 void Shuffle(std::vector<T>* items, std::mt19937* random) {

@@ -108,9 +108,7 @@ class StandardInputSplit : public ChunkedSplit {
     BeforeFirst();
   }
 
-  bool ExtractNextRecord(Blob* out, Chunk* chunk) const override {
-    return ExtractLine(out, chunk);
-  }
+  bool ExtractNextRecord(Blob* out, Chunk* chunk) const override { return ExtractLine(out, chunk); }
 
  protected:
   size_t Read(char* ptr, size_t size) override { return stream_->Read(ptr, size); }

@@ -1,20 +1,20 @@
 #include "input_split_base.h"
 
 #include <kestro/logging.h>
+#include <kestro/text.h>
 
 #include <algorithm>
 #include <cstring>
 #include <regex>
 
 #include "lines.h"
-#include "uri_spec.h"
 
 namespace kestro::io {
 namespace {
 
 constexpr size_t kBufferSize = size_t{16} << 20;
-// Buffers are multiples of this, since the words of RecordIO must not be cut. As many bytes are kept
-// free behind them.
+// Buffers are multiples of this, since the words of RecordIO must not be cut. As many bytes are
+// kept free behind them.
 constexpr size_t kWord = 8;
 
 std::vector<FileInfo> FindFiles(const std::string& uri) {
@@ -45,7 +45,8 @@ std::vector<FileInfo> FindFiles(const std::string& uri) {
     found.erase(std::remove_if(found.begin(), found.end(),
                                [&](const FileInfo& file) {
                                  const std::string& name = file.path.name;
-                                 return !std::regex_match(name.substr(name.rfind('/') + 1), pattern);
+                                 return !std::regex_match(name.substr(name.rfind('/') + 1),
+                                                          pattern);
                                }),
                 found.end());
     add_files(found);
@@ -151,7 +152,8 @@ size_t InputSplitBase::Read(char* ptr, size_t size) {
     if (offset_curr_ != file_end) {
       LOG(ERROR) << "curr=" << offset_curr_ << ",begin=" << offset_begin_ << ",end=" << offset_end_
                  << ",fileptr=" << file_ptr_ << ",fileoffset=" << file_end;
-      for (size_t i = 0; i < file_ptr_; ++i) LOG(ERROR) << "offset[" << i << "]=" << file_offset_[i];
+      for (size_t i = 0; i < file_ptr_; ++i)
+        LOG(ERROR) << "offset[" << i << "]=" << file_offset_[i];
       LOG(FATAL) << "file offset not calculated correctly";
     }
     OpenFile(file_ptr_ + 1);
@@ -165,7 +167,8 @@ size_t InputSplitBase::Read(char* ptr, size_t size) {
 
 /*! \brief The file that holds a byte of the sequence. */
 size_t InputSplitBase::FileAt(size_t offset) const {
-  return std::upper_bound(file_offset_.begin(), file_offset_.end(), offset) - file_offset_.begin() - 1;
+  return std::upper_bound(file_offset_.begin(), file_offset_.end(), offset) - file_offset_.begin() -
+         1;
 }
 
 /*! \brief The first start of a record from `offset` on; a file always begins with one. */

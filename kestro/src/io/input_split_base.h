@@ -15,7 +15,8 @@
 
 namespace kestro::io {
 
-/*! \brief A buffer with whole records, of which those from `begin` on are still to be handed out. */
+/*! \brief A buffer with whole records, of which those from `begin` on are still to be handed out.
+ */
 struct Chunk {
   char* begin = nullptr;
   char* end = nullptr;
@@ -23,7 +24,8 @@ struct Chunk {
   std::vector<char> data;
 };
 
-/*! \brief A split that reads bytes in order and cuts them at the last record that may be cut off. */
+/*! \brief A split that reads bytes in order and cuts them at the last record that may be cut off.
+ */
 class ChunkedSplit : public InputSplit {
  public:
   void HintChunkSize(size_t chunk_size) override;

@@ -6,12 +6,9 @@
 
 namespace kestro {
 
-std::unique_ptr<InputSplitShuffle> InputSplitShuffle::Create(const std::string& uri,
-                                                             unsigned part_index,
-                                                             unsigned num_parts,
-                                                             const std::string& type,
-                                                             unsigned num_shuffle_parts,
-                                                             int shuffle_seed) {
+std::unique_ptr<InputSplitShuffle> InputSplitShuffle::Create(
+    const std::string& uri, unsigned part_index, unsigned num_parts, const std::string& type,
+    unsigned num_shuffle_parts, int shuffle_seed) {
   CHECK(num_shuffle_parts > 0) << "number of shuffle parts should be greater than zero!";
   std::unique_ptr<InputSplitShuffle> split(new InputSplitShuffle);
   split->part_index_ = part_index;

@@ -1,9 +1,11 @@
 #include "uri_spec.h"
 
 #include <kestro/logging.h>
+#include <kestro/text.h>
 
 #include <sstream>
 #include <utility>
+#include <vector>
 
 namespace kestro::io {
 
@@ -25,8 +27,7 @@ URISpec::URISpec(const std::string& text, unsigned part_index, unsigned num_part
       ++i;
       std::istringstream is(arg);
       std::pair<std::string, std::string> kv;
-      CHECK(std::getline(is, kv.first, '='))
-          << "Invalid uri argument format for key in arg " << i;
+      CHECK(std::getline(is, kv.first, '=')) << "Invalid uri argument format for key in arg " << i;
       CHECK(std::getline(is, kv.second)) << "Invalid uri argument format for value in arg " << i;
       args.insert(kv);
     }
@@ -34,13 +35,6 @@ URISpec::URISpec(const std::string& text, unsigned part_index, unsigned num_part
     CHECK_EQ(name_args.size(), 1U);
   }
   uri = name_args[0];
-}
-
-std::vector<std::string> Split(const std::string& text, char delimiter) {
-  std::vector<std::string> pieces;
-  std::istringstream is(text);
-  for (std::string piece; std::getline(is, piece, delimiter);) pieces.push_back(piece);
-  return pieces;
 }
 
 }  // namespace kestro::io

@@ -6,7 +6,6 @@
 
 #include <map>
 #include <string>
-#include <vector>
 
 namespace kestro::io {
 
@@ -18,8 +17,5 @@ struct URISpec {
 
   URISpec(const std::string& text, unsigned part_index, unsigned num_parts);
 };
-
-/*! \brief The pieces of a text between delimiters; a delimiter at the end adds no empty piece. */
-std::vector<std::string> Split(const std::string& text, char delimiter);
 
 }  // namespace kestro::io
