@@ -1,4 +1,3 @@
-#include <gtest/gtest.h>
 #include <kestro/optional.h>
 #include <zorbel/tuple.h>
 
@@ -6,6 +5,8 @@
 #include <sstream>
 #include <string>
 #include <utility>
+
+#include "../testing.h"
 
 using zorbel::TShape;
 using zorbel::Tuple;
@@ -110,15 +111,9 @@ TEST(TShape, BecomesAShapeOfFixedRank) {
   EXPECT_EQ(shape.FlatTo3D(1, 2), vexil::Shape3(2, 12, 5));
   EXPECT_EQ(shape.FlatTo3D(0, 3), vexil::Shape3(1, 120, 1));
   EXPECT_THROW(shape.FlatTo3D(2, 1), kestro::Error);
-  try {
-    shape.get<2>();
-    FAIL();
-  } catch (const kestro::Error& error) {
-    EXPECT_NE(std::string(error.what())
-                  .find("Check failed: dim == ndim() (2 vs. 4) dimension do not match target "
-                        "dimension 2 vs 4"),
-              std::string::npos);
-  }
+  EXPECT_ERROR(
+      shape.get<2>(),
+      "Check failed: dim == ndim() (2 vs. 4) dimension do not match target dimension 2 vs 4");
 }
 
 namespace {

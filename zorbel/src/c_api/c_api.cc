@@ -257,10 +257,9 @@ int ZBGraphApplyPasses(ZBGraphHandle graph, uint32_t num_pass, const char* const
                        ZBGraphHandle* out) {
   return Guard([&] {
     CHECK_NOTNULL(out);
+    if (num_pass != 0) CHECK_NOTNULL(pass_names);
     std::vector<std::string> names;
-    for (uint32_t i = 0; i < num_pass; ++i) {
-      names.push_back(CHECK_NOTNULL(CHECK_NOTNULL(pass_names)[i]));
-    }
+    for (uint32_t i = 0; i < num_pass; ++i) names.push_back(CHECK_NOTNULL(pass_names[i]));
     *out = new Graph(ApplyPasses(Deref<Graph>(graph, "graph"), names));
   });
 }

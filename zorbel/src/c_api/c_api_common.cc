@@ -39,10 +39,13 @@ int ReportException() noexcept {
 
 std::vector<std::pair<std::string, std::string>> TextPairs(uint32_t count, const char* const* keys,
                                                            const char* const* vals) {
+  if (count != 0) {
+    CHECK_NOTNULL(keys);
+    CHECK_NOTNULL(vals);
+  }
   std::vector<std::pair<std::string, std::string>> pairs;
   for (uint32_t i = 0; i < count; ++i) {
-    pairs.emplace_back(CHECK_NOTNULL(CHECK_NOTNULL(keys)[i]),
-                       CHECK_NOTNULL(CHECK_NOTNULL(vals)[i]));
+    pairs.emplace_back(CHECK_NOTNULL(keys[i]), CHECK_NOTNULL(vals[i]));
   }
   return pairs;
 }

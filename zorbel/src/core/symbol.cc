@@ -29,7 +29,9 @@ class Rollback {
   Rollback(const Rollback&) = delete;
   Rollback& operator=(const Rollback&) = delete;
   ~Rollback() {
-    for (State& state : states_) {
+    // A node that was saved twice ends as it was first.
+    for (; !states_.empty(); states_.pop_back()) {
+      State& state = states_.back();
       state.node->attrs.name = std::move(state.name);
       state.node->inputs = std::move(state.inputs);
     }
