@@ -61,10 +61,10 @@ class LayerProperty : public OperatorProperty {
 };
 
 /*! \brief Registers a layer under a name; description and arguments are chained onto it. */
-#define REGISTER_LAYER(name, Layer)                                                   \
-  KESTRO_REGISTER(::quorvel::OperatorPropertyReg, name) \
-      .set_function([]() -> ::quorvel::OperatorProperty* { return new Layer(); })     \
-      .set_result_type("Symbol")                                                      \
+#define REGISTER_LAYER(name, Layer)                                               \
+  KESTRO_REGISTER(::quorvel::OperatorPropertyReg, name)                           \
+      .set_function([]() -> ::quorvel::OperatorProperty* { return new Layer(); }) \
+      .set_result_type("Symbol")                                                  \
       .check_name()
 
 }  // namespace op

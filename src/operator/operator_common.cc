@@ -80,6 +80,8 @@ bool SameType(const zorbel::NodeAttrs& attrs, std::vector<int>* in, std::vector<
   return !type_is_none(ElemwiseAttr<int, assign_type>(attrs, in, out, -1));
 }
 
+std::vector<std::string> LhsRhsNames(const zorbel::NodeAttrs& attrs) { return {"lhs", "rhs"}; }
+
 int CheckAxis(int axis, int ndim) {
   CHECK(axis < ndim && axis >= -ndim) << "axis " << axis << " exceeds input dimension of " << ndim;
   return (axis + ndim) % ndim;

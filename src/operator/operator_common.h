@@ -74,6 +74,9 @@ bool ElemwiseType(const zorbel::NodeAttrs& attrs, std::vector<int>* in_attrs,
   return SameType(attrs, in_attrs, out_attrs);
 }
 
+/*! \brief "FListInputNames" of operators of two arrays: lhs and rhs. */
+std::vector<std::string> LhsRhsNames(const zorbel::NodeAttrs& attrs);
+
 /*! \brief The position of an axis that may be counted from the end. */
 int CheckAxis(int axis, int ndim);
 
