@@ -14,7 +14,13 @@ namespace {
 
 class FileStream : public SeekStream {
  public:
-  FileStream(std::FILE* fp, bool std_stream) : fp_(fp), std_stream_(std_stream) {}
+  FileStream(std::FILE* fp, bool std_stream) : fp_(fp), std_stream_(std_stream) {
+    if (std_stream) return;
+    // The usual 4 KB cost records of some 10 KB most of their speed; a jump reads one buffer.
+    constexpr size_t kBufferSize = 128 << 10;
+    buffer_.reset(new char[kBufferSize]);
+    std::setvbuf(fp, buffer_.get(), _IOFBF, kBufferSize);
+  }
   ~FileStream() override {
     if (!std_stream_) std::fclose(fp_);
   }
@@ -40,6 +46,7 @@ class FileStream : public SeekStream {
  private:
   std::FILE* fp_;
   bool std_stream_;
+  std::unique_ptr<char[]> buffer_;
 };
 
 class LocalFileSystem : public FileSystem {
