@@ -11,6 +11,9 @@
 
 namespace quorvel {
 
+/*! \brief The version of the library, 0.9.5, as saved graphs carry it. */
+constexpr int kVersion = 905;
+
 /*!
  * \brief A device: a kind of memory and processor, and its number.
  *

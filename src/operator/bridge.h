@@ -1,0 +1,26 @@
+/*! \file bridge.h
+ *  \brief Makes layers and array functions known as operators, so that graphs can hold them. */
+#pragma once
+
+#include <quorvel/operator.h>
+#include <zorbel/node.h>
+
+namespace quorvel {
+namespace op {
+
+/*!
+ * \brief Registers an operator for every layer, and one for its gradients, "_backward_" + name.
+ *
+ * Those that are registered already stay as they are, so this may be called again at any time, but
+ * not by two threads at once. The same holds for RegisterLegacyNDFunc.
+ */
+void RegisterLegacyOpProp();
+
+/*! \brief Registers an operator for every array function; it runs through "FNDArrayFunction". */
+void RegisterLegacyNDFunc();
+
+/*! \brief The property that a layer's node and its gradient node share. */
+const OperatorProperty& OpPropGetOpProperty(const zorbel::NodeAttrs& attrs);
+
+}  // namespace op
+}  // namespace quorvel

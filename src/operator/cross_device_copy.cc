@@ -1,0 +1,41 @@
+#include <quorvel/operator.h>
+
+#include "operator/layer.h"
+
+namespace quorvel {
+namespace op {
+namespace {
+
+/*! \brief Stands for a copy between devices, which the executor makes itself. */
+class CrossDeviceCopyOp : public Operator {
+ public:
+  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
+               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
+               const std::vector<TBlob>& aux_states) override {
+    LOG(FATAL) << "Not Reached";
+  }
+  int exec_type() const override { return kExecCrossDeviceCopy; }
+};
+
+class CrossDeviceCopyProp : public OperatorProperty {
+ public:
+  void Init(const KwArgs& kwargs) override {}
+  std::map<std::string, std::string> GetParams() const override { return {}; }
+  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
+                  std::vector<TShape>* aux_shape) const override {
+    CHECK_EQ(in_shape->size(), 1U) << "Input:[data]";
+    if (in_shape->at(0).ndim() == 0) return false;
+    *out_shape = *in_shape;
+    return true;
+  }
+  OperatorProperty* Copy() const override { return new CrossDeviceCopyProp(); }
+  Operator* CreateOperator(Context ctx) const override { return new CrossDeviceCopyOp(); }
+  std::string TypeString() const override { return "_CrossDeviceCopy"; }
+};
+
+REGISTER_LAYER("_CrossDeviceCopy", CrossDeviceCopyProp)
+    .describe("Special op to copy data cross device");
+
+}  // namespace
+}  // namespace op
+}  // namespace quorvel

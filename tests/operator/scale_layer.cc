@@ -1,0 +1,104 @@
+// A layer for the tests of what all layers pass through: it has a parameter, a weight, a state that
+// its gradient updates, a hidden output and outputs that may take the memory of inputs.
+#include "operator/layer.h"
+
+namespace quorvel {
+namespace op {
+namespace {
+
+struct ScaleParam : kestro::Parameter<ScaleParam> {
+  float factor;
+  KESTRO_DECLARE_PARAMETER(ScaleParam) { KESTRO_DECLARE_FIELD(factor).set_default(1); }
+};
+
+void Store(float* target, OpReqType req, float value) {
+  if (req == kAddTo) {
+    *target += value;
+  } else if (req != kNullOp) {
+    *target = value;
+  }
+}
+
+/*! \brief output = factor * weight * data. */
+class ScaleOp : public Operator {
+ public:
+  explicit ScaleOp(const ScaleParam& param) : param_(param) {}
+
+  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
+               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
+               const std::vector<TBlob>& aux_states) override {
+    const float* data = in_data[0].dptr<float>();
+    const float scale = param_.factor * *in_data[1].dptr<float>();
+    for (size_t i = 0; i < in_data[0].Size(); ++i) {
+      out_data[1].dptr<float>()[i] = data[i];
+      Store(out_data[0].dptr<float>() + i, req[0], scale * data[i]);
+    }
+  }
+
+  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
+                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
+                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
+                const std::vector<TBlob>& aux_states) override {
+    CHECK(in_data[0].dptr_ == nullptr) << "the data is not among what the layer asked for";
+    const float* grad = out_grad[0].dptr<float>();
+    const float* data = out_data[1].dptr<float>();
+    const float scale = param_.factor * *in_data[1].dptr<float>();
+    float sum = 0;
+    for (size_t i = 0; i < out_grad[0].Size(); ++i) {
+      sum += grad[i] * data[i];
+      Store(in_grad[0].dptr<float>() + i, req[0], scale * grad[i]);
+    }
+    Store(in_grad[1].dptr<float>(), req[1], param_.factor * sum);
+    *aux_states[0].dptr<float>() += 1;
+  }
+
+ private:
+  ScaleParam param_;
+};
+
+class ScaleProp : public LayerProperty<ScaleProp, ScaleParam> {
+ public:
+  std::vector<std::string> ListArguments() const override { return {"data", "weight"}; }
+  std::vector<std::string> ListOutputs() const override { return {"output", "data_copy"}; }
+  std::vector<std::string> ListAuxiliaryStates() const override { return {"num_updates"}; }
+  int NumVisibleOutputs() const override { return 1; }
+  std::string TypeString() const override { return "TestScale"; }
+
+  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
+                  std::vector<TShape>* aux_shape) const override {
+    const TShape data = in_shape->at(0);
+    in_shape->at(1) = TShape{1};
+    if (data.ndim() == 0) return false;
+    out_shape->assign(2, data);
+    aux_shape->assign(1, TShape{1});
+    return true;
+  }
+  std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
+                                             const std::vector<int>& in_data,
+                                             const std::vector<int>& out_data) const override {
+    return {out_grad[0], in_data[1], out_data[1]};
+  }
+  std::vector<std::pair<int, void*>> ForwardInplaceOption(
+      const std::vector<int>& in_data, const std::vector<void*>& out_data) const override {
+    return {{in_data[0], out_data[0]}};
+  }
+  std::vector<std::pair<int, void*>> BackwardInplaceOption(
+      const std::vector<int>& out_grad, const std::vector<int>& in_data,
+      const std::vector<int>& out_data, const std::vector<void*>& in_grad) const override {
+    return {{out_grad[0], in_grad[0]}};
+  }
+
+  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+    CHECK_EQ(dtype, vexil::DataType<float>::kFlag);
+    return new ScaleOp(param_);
+  }
+};
+
+REGISTER_LAYER("TestScale", ScaleProp)
+    .describe("Scales its data.")
+    .add_argument("data", "ndarray-or-symbol", "The data.")
+    .add_arguments(ScaleParam::__MANAGER__()->GetFieldInfo());
+
+}  // namespace
+}  // namespace op
+}  // namespace quorvel
