@@ -1,0 +1,77 @@
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+#include <zorbel/pass.h>
+#include <zorbel/pass_functions.h>
+
+#include <string>
+#include <vector>
+
+#include "test_graph.h"
+
+using test_graph::Apply;
+using test_graph::ErrorOf;
+using test_graph::MakeGraph;
+using test_graph::Text;
+using test_graph::Var;
+using testing::HasSubstr;
+using zorbel::NodeEntry;
+
+namespace {
+
+/*! \brief Sums with `_pass_sum` nodes, and makes variables "zero" where there is nothing to sum. */
+NodeEntry Sum(std::vector<NodeEntry>&& gradients) {
+  if (gradients.empty()) return Var("zero");
+  if (gradients.size() == 1) return gradients[0];
+  return Apply("_pass_add", "sum", std::move(gradients));
+}
+
+std::string Gradient(std::vector<NodeEntry> ys, const std::vector<NodeEntry>& xs) {
+  std::vector<NodeEntry> out_grads;
+  for (size_t i = 0; i < ys.size(); ++i) out_grads.push_back(Var("g" + std::to_string(i)));
+  return Text(zorbel::pass::Gradient(MakeGraph(ys), ys, xs, out_grads, Sum).outputs);
+}
+
+}  // namespace
+
+TEST(GradientPass, FollowsTheChainRule) {
+  const NodeEntry x = Var("x"), y = Var("y"), z = Var("z");
+  const NodeEntry product = Apply("_pass_mul", "p", {x, y});
+  const NodeEntry sum = Apply("_pass_add", "s", {product, x});
+  EXPECT_EQ(Gradient({sum}, {y, x, x}),
+            "dmul(g0, x, y)[1], add(g0, dmul(g0, x, y)[0]), "
+            "add(g0, dmul(g0, x, y)[0])");
+  EXPECT_EQ(Gradient({sum, product}, {y}), "dmul(add(g1, g0), x, y)[1]");
+  EXPECT_EQ(Gradient({sum, sum}, {product}), "g1") << "the last gradient of an output counts";
+  EXPECT_EQ(Gradient({x, z}, {x}), "g0");
+  EXPECT_EQ(Gradient({sum}, {}), "");
+  const NodeEntry split = Apply("_pass_split", "split", {});
+  EXPECT_EQ(Gradient({split}, {test_graph::Output(split, 1)}), "zero");
+}
+
+TEST(GradientPass, MirrorsTheNodesThatAreComputedAgain) {
+  const NodeEntry x = Var("x");
+  const NodeEntry inner = Apply("_pass_mul", "inner", {x, x});
+  const NodeEntry outer = Apply("_pass_mul", "outer", {inner, x});
+  const auto mirror = [](const zorbel::Node& node) { return node.is_variable() ? 0 : 1; };
+  const zorbel::Graph graph =
+      zorbel::pass::Gradient(MakeGraph({outer}), {outer}, {inner}, {Var("g")}, Sum, mirror);
+  const zorbel::Node& gradient = *graph.outputs[0].node;
+  EXPECT_EQ(gradient.control_deps[0]->attrs.name, "outer_mirror");
+  EXPECT_EQ(gradient.inputs[1].node->attrs.name, "inner_mirror");
+  EXPECT_EQ(gradient.inputs[2].node, x.node);
+}
+
+TEST(GradientPass, RefusesWhatHasNoGradient) {
+  const NodeEntry x = Var("x"), y = Var("y");
+  const NodeEntry sum = Apply("_pass_add", "s", {x, x});
+  EXPECT_THAT(ErrorOf([&] { Gradient({sum}, {y}); }),
+              HasSubstr("No head of the gradient depends on node \"y\""));
+  EXPECT_THAT(ErrorOf([&] { Gradient({sum}, {test_graph::Output(x, 1)}); }),
+              HasSubstr("Node \"x\" has no such output"));
+  EXPECT_THAT(ErrorOf([&] { Gradient({Apply("_pass_split", "split", {x})}, {x}); }),
+              HasSubstr("Attribute FGradient has not been registered for Operator _pass_split"));
+  EXPECT_THAT(ErrorOf([&] { zorbel::pass::Gradient(MakeGraph({sum}), {sum}, {x}, {}); }),
+              HasSubstr("ys.size() == ys_out_grad.size() (1 vs. 0) "));
+  EXPECT_THAT(ErrorOf([&] { zorbel::ApplyPass(MakeGraph({sum}), "Gradient"); }),
+              HasSubstr("grad_ys is required by pass Gradient"));
+}
