@@ -126,6 +126,9 @@ TEST(ZBInterface, TurnsEveryErrorIntoAStatus) {
   EXPECT_EQ(symbol, nullptr);
 
   ASSERT_EQ(ZBSymbolCreateGroup(0, nullptr, &symbol), 0);
+  expect_error(ZBSymbolCopy(symbol, nullptr), "out");
+  ASSERT_EQ(ZBSymbolFree(symbol), 0);
+  ASSERT_EQ(ZBSymbolCreateVariable("x", &symbol), 0);
   EXPECT_NE(std::string(ZBGetLastError()), "") << "success does not clear the last error";
   std::thread([] { EXPECT_STREQ(ZBGetLastError(), ""); }).join();
   ZBAPISetLastError("mine");

@@ -5,16 +5,17 @@
  * An exported function converts its arguments, calls one thing and hands out the result, all of it
  * inside a Guard, which turns every exception into the status -1 and the thread's last error:
  *
- *     int ZBSymbolPrint(ZBSymbolHandle symbol, const char** out) {
- *       return Guard([&] {
- *         std::ostringstream os;
- *         Deref<Symbol>(symbol, "symbol").Print(os);
- *         *CHECK_NOTNULL(out) = ZBAPIThreadLocalEntry::Get()->ReturnText(os.str());
+ *     int ZBSymbolCopy(ZBSymbolHandle symbol, ZBSymbolHandle* out) {
+ *       return Guard([&] { ReturnObject(Deref<Symbol>(symbol, "symbol").Copy(), out); });
+ *     }
+ *
+ *     int ZBSymbolListOutputNames(ZBSymbolHandle symbol, uint32_t* out_size, const char***
+ * out_array) { return Guard([&] { ZBAPIThreadLocalEntry::Get()->ReturnTexts( Deref<Symbol>(symbol,
+ * "symbol").ListOutputNames(), out_size, out_array);
  *       });
  *     }
  *
- * Free functions need no guard, since destructors do not throw. To hand out a new object, write
- * `*out = new Symbol(...)` as the last step: nothing is then left behind by a failure.
+ * Free functions need no guard, since destructors do not throw.
  */
 #pragma once
 
@@ -62,9 +63,14 @@ T& Deref(void* handle, const char* name) {
 std::vector<std::pair<std::string, std::string>> TextPairs(uint32_t count, const char* const* keys,
                                                            const char* const* vals);
 
-/*!
- * \brief Hands out the handles of all entries of a registry: its own list, not a copy.
- */
+/*! \brief Hands out an object behind a new handle, which the caller will free. */
+template <typename T>
+void ReturnObject(T object, void** out) {
+  CHECK_NOTNULL(out);
+  *out = new T(std::move(object));
+}
+
+/*! \brief Hands out the handles of all entries of a registry: its own list, not a copy. */
 template <typename EntryType>
 void ReturnRegistry(uint32_t* out_size, void*** out_array) {
   const std::vector<const EntryType*>& entries = kestro::Registry<EntryType>::Get()->List();

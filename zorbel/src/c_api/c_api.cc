@@ -10,6 +10,10 @@
 #include <locale>
 #include <memory>
 #include <sstream>
+#include <string>
+#include <unordered_map>
+#include <utility>
+#include <vector>
 
 using namespace zorbel;
 
@@ -29,15 +33,6 @@ std::vector<const Symbol*> SymbolList(uint32_t count, const ZBSymbolHandle* symb
     list.push_back(&Deref<Symbol>(NotNull(symbols, name)[i], name));
   }
   return list;
-}
-
-/*! \brief Whatever `print` writes to a stream, which does not depend on the locale. */
-template <typename Print>
-std::string ToText(const Print& print) {
-  std::ostringstream os;
-  os.imbue(std::locale::classic());
-  print(os);
-  return os.str();
 }
 
 }  // namespace
@@ -74,29 +69,24 @@ int ZBGetOpInfo(ZBOpHandle op, const char** name, const char** description, uint
 int ZBSymbolCreateAtomicSymbol(ZBOpHandle op, uint32_t num_param, const char* const* keys,
                                const char* const* vals, ZBSymbolHandle* out) {
   return Guard([&] {
-    CHECK_NOTNULL(out);
     const auto params = TextPairs(num_param, keys, vals);
     // Of equal keys the first one stays.
     Symbol::Dict dict(params.begin(), params.end());
-    *out = new Symbol(Symbol::CreateFunctor(&Deref<const Op>(op, "op"), std::move(dict)));
+    ReturnObject(Symbol::CreateFunctor(&Deref<const Op>(op, "op"), std::move(dict)), out);
   });
 }
 
 int ZBSymbolCreateVariable(const char* name, ZBSymbolHandle* out) {
-  return Guard([&] {
-    CHECK_NOTNULL(out);
-    *out = new Symbol(Symbol::CreateVariable(CHECK_NOTNULL(name)));
-  });
+  return Guard([&] { ReturnObject(Symbol::CreateVariable(CHECK_NOTNULL(name)), out); });
 }
 
 int ZBSymbolCreateGroup(uint32_t num_symbols, const ZBSymbolHandle* symbols, ZBSymbolHandle* out) {
   return Guard([&] {
-    CHECK_NOTNULL(out);
     std::vector<Symbol> group;
     for (const Symbol* symbol : SymbolList(num_symbols, symbols, "symbols")) {
       group.push_back(*symbol);
     }
-    *out = new Symbol(Symbol::CreateGroup(group));
+    ReturnObject(Symbol::CreateGroup(group), out);
   });
 }
 
@@ -112,14 +102,15 @@ int ZBSymbolFree(ZBSymbolHandle symbol) {
 }
 
 int ZBSymbolCopy(ZBSymbolHandle symbol, ZBSymbolHandle* out) {
-  return Guard([&] { *CHECK_NOTNULL(out) = new Symbol(Deref<Symbol>(symbol, "symbol").Copy()); });
+  return Guard([&] { ReturnObject(Deref<Symbol>(symbol, "symbol").Copy(), out); });
 }
 
 int ZBSymbolPrint(ZBSymbolHandle symbol, const char** out) {
   return Guard([&] {
-    const Symbol& source = Deref<Symbol>(symbol, "symbol");
-    *CHECK_NOTNULL(out) = ZBAPIThreadLocalEntry::Get()->ReturnText(
-        ToText([&](std::ostream& os) { source.Print(os); }));
+    std::ostringstream os;
+    os.imbue(std::locale::classic());
+    Deref<Symbol>(symbol, "symbol").Print(os);
+    *CHECK_NOTNULL(out) = ZBAPIThreadLocalEntry::Get()->ReturnText(os.str());
   });
 }
 
@@ -181,12 +172,11 @@ int ZBSymbolListOutputNames(ZBSymbolHandle symbol, uint32_t* out_size, const cha
 }
 
 int ZBSymbolGetOutput(ZBSymbolHandle symbol, uint32_t index, ZBSymbolHandle* out) {
-  return Guard([&] { *CHECK_NOTNULL(out) = new Symbol(Deref<Symbol>(symbol, "symbol")[index]); });
+  return Guard([&] { ReturnObject(Deref<Symbol>(symbol, "symbol")[index], out); });
 }
 
 int ZBSymbolGetInternals(ZBSymbolHandle symbol, ZBSymbolHandle* out) {
-  return Guard(
-      [&] { *CHECK_NOTNULL(out) = new Symbol(Deref<Symbol>(symbol, "symbol").GetInternals()); });
+  return Guard([&] { ReturnObject(Deref<Symbol>(symbol, "symbol").GetInternals(), out); });
 }
 
 int ZBSymbolCompose(ZBSymbolHandle symbol, const char* name, uint32_t num_args,
@@ -206,10 +196,9 @@ int ZBSymbolCompose(ZBSymbolHandle symbol, const char* name, uint32_t num_args,
 
 int ZBGraphCreate(ZBSymbolHandle symbol, ZBGraphHandle* out) {
   return Guard([&] {
-    CHECK_NOTNULL(out);
     Graph graph;
     graph.outputs = Deref<Symbol>(symbol, "symbol").outputs;
-    *out = new Graph(std::move(graph));
+    ReturnObject(std::move(graph), out);
   });
 }
 
@@ -219,7 +208,7 @@ int ZBGraphFree(ZBGraphHandle graph) {
 }
 
 int ZBGraphGetSymbol(ZBGraphHandle graph, ZBSymbolHandle* out) {
-  return Guard([&] { *CHECK_NOTNULL(out) = new Symbol{Deref<Graph>(graph, "graph").outputs}; });
+  return Guard([&] { ReturnObject(Symbol{Deref<Graph>(graph, "graph").outputs}, out); });
 }
 
 int ZBGraphSetJSONAttr(ZBGraphHandle graph, const char* key, const char* json) {
@@ -239,8 +228,9 @@ int ZBGraphGetJSONAttr(ZBGraphHandle graph, const char* key, const char** out, i
     const auto& attrs = Deref<Graph>(graph, "graph").attrs;
     const auto it = attrs.find(CHECK_NOTNULL(key));
     if (it != attrs.end()) {
-      *out = ZBAPIThreadLocalEntry::Get()->ReturnText(
-          ToText([&](std::ostream& os) { kestro::JSONWriter(&os).Write(*it->second); }));
+      std::ostringstream os;
+      kestro::JSONWriter(&os).Write(*it->second);
+      *out = ZBAPIThreadLocalEntry::Get()->ReturnText(os.str());
     }
     *success = it != attrs.end();
   });
@@ -256,10 +246,9 @@ int ZBGraphSetNodeEntryListAttr_(ZBGraphHandle graph, const char* key, ZBSymbolH
 int ZBGraphApplyPasses(ZBGraphHandle graph, uint32_t num_pass, const char* const* pass_names,
                        ZBGraphHandle* out) {
   return Guard([&] {
-    CHECK_NOTNULL(out);
     if (num_pass != 0) CHECK_NOTNULL(pass_names);
     std::vector<std::string> names;
     for (uint32_t i = 0; i < num_pass; ++i) names.push_back(CHECK_NOTNULL(pass_names[i]));
-    *out = new Graph(ApplyPasses(Deref<Graph>(graph, "graph"), names));
+    ReturnObject(ApplyPasses(Deref<Graph>(graph, "graph"), names), out);
   });
 }

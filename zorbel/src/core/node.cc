@@ -45,8 +45,8 @@ std::vector<uint32_t> Node::mutated_inputs() const {
   std::vector<uint32_t> positions = mutate[attrs.op](attrs);
   for (uint32_t position : positions) {
     CHECK_LT(position, inputs.size())
-        << "operator " << attrs.op->name << " writes to an input that "
-        << "node \"" << attrs.name << "\" does not have";
+        << "operator " << attrs.op->name << " writes to an input that node \"" << attrs.name
+        << "\" does not have";
   }
   return positions;
 }

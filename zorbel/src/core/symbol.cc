@@ -103,8 +103,9 @@ void ComposeNode(const NodePtr& node, const Args& args, const Kwargs& kwargs) {
     if (args.size() < n_req) {
       names = list_names.count(attrs.op) ? list_names[attrs.op](attrs)
                                          : std::vector<std::string>{"data"};
-      if (names.size() != n_req)
+      if (names.size() != n_req) {
         LOG(FATAL) << "Not enough argument to call operator " << attrs.op->name;
+      }
       names.erase(names.begin(), names.begin() + args.size());
     }
   }
@@ -235,8 +236,7 @@ Symbol Symbol::Copy() const {
     const NodePtr copy = Node::Create();
     copy->attrs = node->attrs;
     for (const NodeEntry& e : node->inputs) copy->inputs.push_back(copy_of(e));
-    for (const NodePtr& dep : node->control_deps)
-      copy->control_deps.push_back(copies.at(dep.get()));
+    for (const NodePtr& d : node->control_deps) copy->control_deps.push_back(copies.at(d.get()));
     copies.emplace(node.get(), copy);
   });
   Symbol symbol;
