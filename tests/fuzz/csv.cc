@@ -1,0 +1,12 @@
+#include <kestro/data.h>
+
+#include "fuzz.h"
+
+extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
+  const std::string path = InputFile(data, size);
+  ReadOrRefuse([&] {
+    const auto parser = kestro::Parser<unsigned>::Create(path, 0, 1, "csv");
+    while (parser->Next()) continue;
+  });
+  return 0;
+}
