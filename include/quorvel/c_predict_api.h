@@ -100,12 +100,12 @@ int QVPredPartialForward(QVPredictorHandle predictor, int step, int* steps_left)
 /*!
  * \brief Tells the shape of an output.
  * \param predictor The predictor.
- * \param index Number of the output.
+ * \param out_index Number of the output.
  * \param shape_data Receives the dimensions, valid as long as the predictor.
  * \param shape_ndim Receives their number.
  */
-int QVPredGetOutputShape(QVPredictorHandle predictor, uint32_t index, const uint32_t** shape_data,
-                         uint32_t* shape_ndim);
+int QVPredGetOutputShape(QVPredictorHandle predictor, uint32_t out_index,
+                         const uint32_t** shape_data, uint32_t* shape_ndim);
 
 /*!
  * \brief Copies an output out, after waiting for the computation.

@@ -9,9 +9,11 @@
  *       return Guard([&] { ReturnObject(Deref<Symbol>(symbol, "symbol").Copy(), out); });
  *     }
  *
- *     int ZBSymbolListOutputNames(ZBSymbolHandle symbol, uint32_t* out_size, const char***
- * out_array) { return Guard([&] { ZBAPIThreadLocalEntry::Get()->ReturnTexts( Deref<Symbol>(symbol,
- * "symbol").ListOutputNames(), out_size, out_array);
+ *     int ZBSymbolPrint(ZBSymbolHandle symbol, const char** out) {
+ *       return Guard([&] {
+ *         std::ostringstream os;
+ *         Deref<Symbol>(symbol, "symbol").Print(os);
+ *         *CHECK_NOTNULL(out) = ZBAPIThreadLocalEntry::Get()->ReturnText(os.str());
  *       });
  *     }
  *
@@ -49,7 +51,7 @@ int Guard(Body&& body) noexcept {
 
 template <typename T>
 T* NotNull(T* argument, const char* name) {
-  if (argument == nullptr) LOG(FATAL) << "The argument " << name << " is null";
+  if (argument == nullptr) LOG(FATAL) << "Check  notnull: " << name;
   return argument;
 }
 
