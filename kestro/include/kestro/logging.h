@@ -8,6 +8,7 @@
 #include <ostream>
 #include <stdexcept>
 #include <string>
+#include <type_traits>
 
 /*!
  * \brief Starts a log line: `LOG(INFO) << "text"`, likewise `WARNING` and `ERROR`.
@@ -101,8 +102,12 @@ class ComparisonText {
   std::unique_ptr<std::ostream> stream_;
 };
 
+// Numbers go by value: by reference they would have to be in memory when the comparison holds, too.
+template <typename T>
+using Compared = std::conditional_t<std::is_scalar_v<T>, T, const T&>;
+
 template <typename X, typename Y>
-[[gnu::cold, gnu::noinline]] LogCheckError FailedComparison(const X& x, const Y& y) {
+[[gnu::cold, gnu::noinline]] LogCheckError FailedComparison(Compared<X> x, Compared<Y> y) {
   ComparisonText text;
   text.stream() << x << " vs. " << y;
   return text.Finish();
@@ -117,7 +122,7 @@ template <typename X, typename Y>
   template <typename X, typename Y>                              \
   inline LogCheckError LogCheck_##name(const X& x, const Y& y) { \
     if (x op y) return LogCheckError();                          \
-    return logging::FailedComparison(x, y);                      \
+    return logging::FailedComparison<X, Y>(x, y);                \
   }
 KESTRO_DEFINE_COMPARISON(EQ, ==)
 KESTRO_DEFINE_COMPARISON(NE, !=)
