@@ -73,7 +73,9 @@ TEST(IndexedGraph, RefusesWhatCannotRun) {
   const NodePtr a = MakeNode("a", {});
   const NodePtr b = MakeNode("b", {}, {a});
   a->inputs = {{b}};
-  for (const NodePtr& node : {itself, a, b, MakeNode("writer", {{CreateVariableNode("x")}})}) {
+  const NodePtr x = CreateVariableNode("x");
+  for (const NodePtr& node : {itself, a, b, MakeNode("writer", {{x}}),
+                              MakeNode("reader of a missing output", {{x, 1}})}) {
     EXPECT_THROW(index(node), kestro::Error) << node->attrs.name;
   }
   itself->inputs.clear();

@@ -19,12 +19,17 @@ IndexedGraph::IndexedGraph(const Graph& graph) : entry_offsets_{0} {
         << "node \"" << nptr->attrs.name << "\" depends on its own output";
     return it->second;
   };
+  // Attributes that were set after the node had been read may have taken outputs from it.
+  const auto existing_entry = [&](const zorbel::NodeEntry& e) {
+    const uint32_t node_id = earlier_node(e.node);
+    CHECK_LT(e.index, entry_offsets_[node_id + 1] - entry_offsets_[node_id])
+        << "node \"" << e.node->attrs.name << "\" has no such output";
+    return NodeEntry{node_id, e.index, e.version};
+  };
   DFSVisit(graph.outputs, [&](const NodePtr& n) {
     CHECK_LT(nodes_.size(), std::numeric_limits<uint32_t>::max());
     const auto node_id = static_cast<uint32_t>(nodes_.size());
-    for (const zorbel::NodeEntry& e : n->inputs) {
-      input_entries_.push_back({earlier_node(e.node), e.index, e.version});
-    }
+    for (const zorbel::NodeEntry& e : n->inputs) input_entries_.push_back(existing_entry(e));
     for (const NodePtr& nptr : n->control_deps) control_deps_.push_back(earlier_node(nptr));
     input_offsets.push_back(input_entries_.size());
     control_offsets.push_back(control_deps_.size());
@@ -33,9 +38,7 @@ IndexedGraph::IndexedGraph(const Graph& graph) : entry_offsets_{0} {
     node2index_.emplace(n.get(), node_id);
     nodes_.push_back({n.get(), {}, {}});
   });
-  for (const zorbel::NodeEntry& e : graph.outputs) {
-    output_entries_.push_back({node_index(e.node.get()), e.index, e.version});
-  }
+  for (const zorbel::NodeEntry& e : graph.outputs) output_entries_.push_back(existing_entry(e));
   for (size_t i = 0; i < nodes_.size(); ++i) {
     Node& node = nodes_[i];
     node.inputs = {input_entries_.data() + input_offsets[i],
