@@ -85,7 +85,9 @@ Graph OrderMutation(const Graph& src) {
   });
   for (auto& [variable, history] : histories) std::sort(history.begin(), history.end());
 
-  for (const auto& [node, copy] : copies) {
+  for (const auto& pair : copies) {
+    const Node* node = pair.first;
+    Node* copy = pair.second.get();
     for (const NodeEntry& input : node->inputs) {
       copy->inputs.push_back({copy_or_same(input.node), input.index, input.version});
     }
