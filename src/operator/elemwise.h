@@ -116,11 +116,6 @@ inline zorbel::FInplaceOption Inplace(std::vector<std::pair<int, int>> pairs) {
   return [pairs = std::move(pairs)](const zorbel::NodeAttrs& attrs) { return pairs; };
 }
 
-/*! \brief Ends a description with the place of the registration. */
-#define DEFINED_HERE "\n\nDefined in " __FILE__ ":L" DEFINED_HERE_TEXT(__LINE__)
-#define DEFINED_HERE_TEXT(line) DEFINED_HERE_TEXT_OF(line)
-#define DEFINED_HERE_TEXT_OF(line) #line
-
 /*! \brief Registers an operator of one array whose result may take its memory. */
 #define REGISTER_UNARY(name, OP)                                             \
   ZORBEL_REGISTER_OP(name)                                                   \

@@ -22,6 +22,11 @@
   [[maybe_unused]] static EntryType& KESTRO_UNIQUE_NAME(kestro_registered_) = \
       kestro::Registry<EntryType>::Get()->__REGISTER__(name)
 
+/*! \brief Ends a description with the place of the registration. */
+#define DEFINED_HERE "\n\nDefined in " __FILE__ ":L" DEFINED_HERE_TEXT(__LINE__)
+#define DEFINED_HERE_TEXT(line) DEFINED_HERE_TEXT_OF(line)
+#define DEFINED_HERE_TEXT_OF(line) #line
+
 namespace kestro {
 
 /*!

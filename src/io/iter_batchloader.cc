@@ -1,0 +1,71 @@
+#include <cstring>
+
+#include "io/stages.h"
+
+namespace quorvel::io {
+
+void BatchLoader::Init(const kestro::parameter::KeyValues& kwargs) {
+  param_.Init(kwargs, kestro::parameter::kIgnoreUnknown);
+  batch_.batch_size = param_.batch_size;
+  batch_.inst_index.resize(param_.batch_size);
+  base_->Init(kwargs);
+}
+
+void BatchLoader::BeforeFirst() {
+  continued_ = std::exchange(batch_.wrapped, false);
+  if (!continued_) base_->BeforeFirst();
+}
+
+bool BatchLoader::Next() {
+  if (batch_.wrapped) return false;
+  const uint32_t size = batch_.batch_size;
+  uint32_t slot = 0;
+  while (slot < size && base_->Next()) AddInstance(slot++);
+  if (slot == 0 && continued_) {
+    // The examples that filled up the last batch were all there are.
+    base_->BeforeFirst();
+    while (slot < size && base_->Next()) AddInstance(slot++);
+  }
+  continued_ = false;
+  batch_.num_batch_padd = size - slot;
+  if (slot == 0) return false;
+  if (slot < size && param_.round_batch) {
+    base_->BeforeFirst();
+    for (; slot < size; ++slot) {
+      CHECK(base_->Next()) << "number of input must be bigger than batch size";
+      AddInstance(slot);
+    }
+    batch_.wrapped = true;
+  }
+  return true;
+}
+
+void BatchLoader::InitData(const DataInst& first) {
+  for (const TBlob& field : first.data) {
+    std::vector<uint32_t> dimensions = {batch_.batch_size};
+    dimensions.insert(dimensions.end(), field.shape_.begin(), field.shape_.end());
+    const TShape shape(dimensions.begin(), dimensions.end());
+    CHECK_LE(shape.Size(), UINT32_MAX) << "a batch of shape " << shape << " is too large";
+    unit_size_.push_back(field.Size());
+    buffers_.emplace_back(shape.SizeInBytes(vexil::vexil_sizeof(field.type_flag_)));
+    batch_.data.emplace_back(buffers_.back().data(), shape, vexil::cpu::kDevMask, field.type_flag_);
+  }
+}
+
+void BatchLoader::AddInstance(uint32_t slot) {
+  const DataInst& d = base_->Value();
+  if (buffers_.empty()) InitData(d);
+  CHECK_EQ(d.data.size(), buffers_.size()) << "all examples must have the same fields";
+  batch_.inst_index[slot] = d.index;
+  for (size_t i = 0; i < d.data.size(); ++i) {
+    CHECK_EQ(unit_size_[i], d.data[i].Size());
+    vexil::TypeFlagSwitch(batch_.data[i].type_flag_, [&](auto type) {
+      using DType = decltype(type);
+      const auto source = d.data[i].FlatTo1D<vexil::cpu, DType>();
+      std::memcpy(batch_.data[i].dptr<DType>() + slot * unit_size_[i], source.dptr_,
+                  unit_size_[i] * sizeof(DType));
+    });
+  }
+}
+
+}  // namespace quorvel::io

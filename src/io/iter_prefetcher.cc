@@ -1,0 +1,98 @@
+#include <quorvel/engine.h>
+#include <quorvel/storage.h>
+#include <vexil/functor.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "io/stages.h"
+
+namespace quorvel::io {
+namespace {
+
+/*! \brief Copies the elements, converting them if the types differ. */
+void CopyBlob(const TBlob& from, const TBlob& to) {
+  vexil::TypeFlagSwitch(from.type_flag_, [&](auto from_type) {
+    const auto source = from.FlatTo1D<vexil::cpu, decltype(from_type)>();
+    vexil::TypeFlagSwitch(to.type_flag_, [&](auto to_type) {
+      using To = decltype(to_type);
+      To* target = to.dptr<To>();
+      if constexpr (std::is_same_v<To, decltype(from_type)>) {
+        std::memcpy(target, source.dptr_, from.Size() * sizeof(To));
+      } else {
+        std::transform(source.dptr_, source.dptr_ + from.Size(), target,
+                       [](auto value) { return vexil::Cast<To>(value); });
+      }
+    });
+  });
+}
+
+}  // namespace
+
+PrefetcherIter::~PrefetcherIter() {
+  for (DataBatch* batch : held_batches_) delete batch;
+  delete current_;
+}
+
+void PrefetcherIter::Init(const kestro::parameter::KeyValues& kwargs) {
+  param_.Init(kwargs, kestro::parameter::kIgnoreUnknown);
+  loader_->Init(kwargs);
+  // The producer needs both until it ends, which it does before anything that is older than it.
+  Engine::Get();
+  Storage::Get();
+  producer_.set_max_capacity(16);
+  producer_.Init([this](DataBatch** cell) { return Fill(cell); }, [this] { Reset(); });
+}
+
+bool PrefetcherIter::Fill(DataBatch** dptr) {
+  if (!loader_->Next()) return false;
+  const TBlobBatch& batch = loader_->Value();
+  if (!*dptr) {
+    *dptr = new DataBatch;
+    (*dptr)->index.resize(batch.batch_size);
+    for (const TBlob& blob : batch.data) {
+      const int dtype = param_.dtype ? *param_.dtype : blob.type_flag_;
+      (*dptr)->data.emplace_back(blob.shape_, Context(), false, dtype);
+    }
+  }
+  CHECK(batch.data.size() == (*dptr)->data.size());
+  for (size_t i = 0; i < batch.data.size(); ++i) {
+    CHECK_EQ((*dptr)->data.at(i).shape(), batch.data[i].shape_);
+    CopyBlob(batch.data[i], (*dptr)->data[i].data());
+  }
+  (*dptr)->num_batch_padd = batch.num_batch_padd;
+  std::copy(batch.inst_index.begin(), batch.inst_index.end(), (*dptr)->index.begin());
+  ++filled_;
+  wrapped_ = batch.wrapped;
+  return true;
+}
+
+void PrefetcherIter::Reset() {
+  // The new pass leaves out the examples that filled up the last batch, unless nobody got them.
+  const bool padding_unseen = wrapped_ && taken_ < filled_;
+  filled_ = taken_ = 0;
+  wrapped_ = false;
+  loader_->BeforeFirst();
+  if (padding_unseen) loader_->BeforeFirst();
+}
+
+void PrefetcherIter::BeforeFirst() { producer_.BeforeFirst(); }
+
+bool PrefetcherIter::Next() {
+  if (current_) held_batches_.push_back(std::exchange(current_, nullptr));
+  if (held_batches_.size() >= std::max<uint64_t>(param_.prefetch_buffer, 1)) {
+    for (const NDArray& array : held_batches_.front()->data) array.WaitToWrite();
+    producer_.Recycle(&held_batches_.front());
+    held_batches_.pop_front();
+  }
+  if (!producer_.Next(&current_)) return false;
+  ++taken_;
+  return true;
+}
+
+const DataBatch& PrefetcherIter::Value() const {
+  CHECK(current_ != nullptr) << "There is no current batch: Next was not called or found the end.";
+  return *current_;
+}
+
+}  // namespace quorvel::io
