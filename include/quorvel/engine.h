@@ -164,6 +164,9 @@ class Engine {
    *  Throws the oldest failure that no wait has thrown yet; the others count as thrown, too.
    */
   virtual void WaitForAll() = 0;
+  /*! \brief Ends the threads of the engine, and all waits; operations that have not started never
+   *  run. This is what happens to the engine of the process at exit. */
+  virtual void Stop() = 0;
 
   void PushSync(SyncFunction fn, Context exec_ctx, engine::VarList const_vars,
                 engine::VarList mutable_vars, FnProperty prop = FnProperty::kNormal,

@@ -1,0 +1,26 @@
+/*!
+ * \file device.h
+ * \brief The refusal of devices that this library does not compute on.
+ */
+#pragma once
+
+#include <kestro/logging.h>
+#include <quorvel/base.h>
+
+namespace quorvel {
+
+struct gpu {
+  static constexpr int kDevMask = Context::kGPU;
+};
+
+namespace common {
+
+/*! \brief Fails unless the device is a CPU, with this text if it is a GPU. */
+inline void CheckCpu(Context ctx, const char* text) {
+  if (ctx.dev_mask() == Context::kCPU) return;
+  CHECK_EQ(ctx.dev_mask(), gpu::kDevMask);
+  LOG(FATAL) << text;
+}
+
+}  // namespace common
+}  // namespace quorvel

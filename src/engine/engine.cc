@@ -1,0 +1,41 @@
+#include <kestro/logging.h>
+#include <quorvel/engine.h>
+
+#include <cstdlib>
+#include <string>
+
+#include "common/pool.h"
+#include "engine/engine_impl.h"
+
+namespace quorvel {
+namespace engine {
+
+void* AllocateFunction(size_t size) { return common::PoolAllocate(size); }
+void FreeFunction(void* memory, size_t size) { common::PoolFree(memory, size); }
+
+Engine* CreateEngine() {
+  const char* setting = std::getenv("QUORVEL_ENGINE_TYPE");
+  const std::string type = setting == nullptr ? "ThreadedEnginePerDevice" : setting;
+  Engine* engine = nullptr;
+  if (type == "NaiveEngine") engine = CreateNaiveEngine();
+  if (type == "ThreadedEngine") engine = CreateThreadedEnginePooled();
+  if (type == "ThreadedEnginePerDevice") engine = CreateThreadedEnginePerDevice();
+  if (engine == nullptr) LOG(FATAL) << "Cannot find Engine " << type;
+  if (setting != nullptr) LOG(INFO) << "Quorvel start using engine: " << type;
+  return engine;
+}
+
+}  // namespace engine
+
+std::shared_ptr<Engine> Engine::_GetSharedRef() {
+  // Its memory stays, because other threads may push and wait while the process exits.
+  static std::shared_ptr<Engine> engine(engine::CreateEngine(), [](Engine* last) { last->Stop(); });
+  return engine;
+}
+
+Engine* Engine::Get() {
+  static Engine* const engine = _GetSharedRef().get();
+  return engine;
+}
+
+}  // namespace quorvel

@@ -1,0 +1,82 @@
+#include <kestro/logging.h>
+#include <vexil/tensor.h>
+
+#include <atomic>
+#include <memory>
+#include <utility>
+
+#include "common/device.h"
+#include "engine/engine_impl.h"
+
+namespace quorvel::engine {
+namespace {
+
+struct NaiveOpr : Opr {
+  explicit NaiveOpr(Engine::AsyncFunction fn) : fn(std::move(fn)) {}
+  Engine::AsyncFunction fn;
+};
+
+/*! \brief What the callback of one push has been told. */
+struct Completion {
+  std::atomic<bool> done{false};
+  std::exception_ptr failure;
+};
+
+class NaiveEngine final : public Engine {
+ public:
+  void NotifyShutdown() override {}
+
+  // Nothing is ever pending on a variable, so that any distinct addresses serve.
+  Var* NewVariable() override { return reinterpret_cast<Var*>(++variables_); }
+
+  Opr* NewOperator(AsyncFunction fn, VarList, VarList, FnProperty, const char*) override {
+    return new NaiveOpr(std::move(fn));
+  }
+  void DeleteOperator(Opr* op) override { delete static_cast<NaiveOpr*>(op); }
+
+  void Push(Opr* op, Context exec_ctx, int, bool) override {
+    Run(static_cast<NaiveOpr*>(op)->fn, exec_ctx);
+  }
+  void PushAsync(AsyncFunction fn, Context exec_ctx, VarList, VarList, FnProperty, int,
+                 const char*) override {
+    Run(fn, exec_ctx);
+  }
+  void DeleteVariable(SyncFunction delete_fn, Context, Var*) override {
+    PushSync(std::move(delete_fn), Context(), {}, {});
+  }
+
+  void WaitForVar(Var*) override {}
+  void WaitForAll() override {}
+  void Stop() override {}
+
+ private:
+  void Run(const AsyncFunction& fn, Context exec_ctx) {
+    common::CheckCpu(exec_ctx, "GPU is not enabled");
+    auto completion = std::make_unique<Completion>();
+    RunContext run_ctx;
+    run_ctx.stream = &stream_;
+    fn(std::move(run_ctx), CallbackOnComplete{OnComplete, this, completion.get()});
+    if (!completion->done) {
+      // The callback may still be called later, and writes there.
+      completion.release();
+      LOG(FATAL) << "Check failed: this->req_completed_ "
+                 << "NaiveEngine only support synchronize Push so far";
+    }
+    if (completion->failure != nullptr) std::rethrow_exception(completion->failure);
+  }
+
+  static void OnComplete(Engine*, void* param, std::exception_ptr failure) {
+    auto* completion = static_cast<Completion*>(param);
+    completion->failure = std::move(failure);
+    completion->done = true;
+  }
+
+  std::atomic<uintptr_t> variables_{0};
+  vexil::Stream<vexil::cpu> stream_;
+};
+
+}  // namespace
+
+Engine* CreateNaiveEngine() { return new NaiveEngine(); }
+
+}  // namespace quorvel::engine

@@ -1,0 +1,348 @@
+#include "engine/threaded_engine.h"
+
+#include <kestro/logging.h>
+#include <kestro/parameter.h>
+
+#include <thread>
+
+#include "common/device.h"
+#include "common/pool.h"
+#include "engine/workers.h"
+
+namespace quorvel::engine {
+namespace {
+
+void DropReference(ThreadedOpr* opr) {
+  if (opr->references.load(std::memory_order_acquire) == 1 ||
+      opr->references.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+    common::PoolDelete(opr, opr->size() * sizeof(ThreadedVar*));
+  }
+}
+
+/*! \brief One of the two events after which a block is freed. */
+void EndOf(OprBlock* block) {
+  if (block->events.load(std::memory_order_acquire) == 1 ||
+      block->events.fetch_sub(1, std::memory_order_acq_rel) == 1) {
+    ThreadedOpr* opr = block->opr;
+    common::PoolDelete(block, opr->size() * sizeof(Dependency));
+    DropReference(opr);
+  }
+}
+
+using OwnedOpr = std::unique_ptr<ThreadedOpr, void (*)(ThreadedOpr*)>;
+
+OwnedOpr NewThreadedOpr(Engine::AsyncFunction fn, FnProperty prop, VarList reads, VarList writes) {
+  auto* opr = common::PoolNew<ThreadedOpr>((reads.size() + writes.size()) * sizeof(ThreadedVar*),
+                                           std::move(fn), prop, reads.size(), writes.size());
+  ThreadedVar** vars = opr->vars();
+  for (VarList list : {reads, writes}) {
+    for (Var* var : list) {
+      // The worker that used them last has them in its cache; this fetches all at the same time.
+      __builtin_prefetch(var, 1);
+      *vars++ = static_cast<ThreadedVar*>(var);
+    }
+  }
+  return OwnedOpr(opr, DropReference);
+}
+
+void CheckDevice(Context ctx) { common::CheckCpu(ctx, "Please compile with CUDA enabled"); }
+
+}  // namespace
+
+bool ThreadedVar::Append(Dependency* dependency) {
+  const std::lock_guard<common::SpinLock> lock(lock_);
+  if (first_ == nullptr && !writing_ && !(dependency->write && running_reads_ != 0)) {
+    if (dependency->write) {
+      writing_ = true;
+    } else {
+      ++running_reads_;
+    }
+    return true;
+  }
+  (first_ == nullptr ? first_ : last_->next) = dependency;
+  last_ = dependency;
+  return false;
+}
+
+Dependency* ThreadedVar::CompleteRead() {
+  const std::lock_guard<common::SpinLock> lock(lock_);
+  if (--running_reads_ != 0 || first_ == nullptr) return nullptr;
+  writing_ = true;
+  Dependency* write = first_;
+  first_ = std::exchange(write->next, nullptr);
+  return write;
+}
+
+Dependency* ThreadedVar::CompleteWrite() {
+  const std::lock_guard<common::SpinLock> lock(lock_);
+  Dependency* const granted = first_;
+  if (granted == nullptr || !granted->write) {
+    writing_ = false;
+    Dependency** end = &first_;
+    for (; *end != nullptr && !(*end)->write; end = &(*end)->next) ++running_reads_;
+    Dependency* const rest = *end;
+    *end = nullptr;
+    first_ = rest;
+  } else {
+    first_ = std::exchange(granted->next, nullptr);
+  }
+  return granted;
+}
+
+bool ThreadedVar::ReadyToRead(std::shared_ptr<Failure>* failure) {
+  const std::lock_guard<common::SpinLock> lock(lock_);
+  if (writing_ || first_ != nullptr) return false;
+  *failure = spoiled.failure;
+  return true;
+}
+
+ThreadedEngine::ThreadedEngine() : debug_log_(kestro::GetEnv("QUORVEL_ENGINE_INFO", false)) {}
+
+ThreadedEngine::~ThreadedEngine() {
+  // Threads that waited when the engine was stopped are still on their way out.
+  while (waiters_ != 0) std::this_thread::yield();
+}
+
+Var* ThreadedEngine::NewVariable() { return common::PoolNew<ThreadedVar>(0); }
+
+Opr* ThreadedEngine::NewOperator(AsyncFunction fn, VarList const_vars, VarList mutable_vars,
+                                 FnProperty prop, const char*) {
+  return NewThreadedOpr(std::move(fn), prop, const_vars, mutable_vars).release();
+}
+
+void ThreadedEngine::DeleteOperator(Opr* op) { DropReference(static_cast<ThreadedOpr*>(op)); }
+
+void ThreadedEngine::Push(Opr* op, Context exec_ctx, int priority, bool) {
+  CheckDevice(exec_ctx);
+  auto* opr = static_cast<ThreadedOpr*>(op);
+  Workers* workers = opr->prop == FnProperty::kAsync ? nullptr : WorkersFor(opr->prop, exec_ctx);
+  opr->references.fetch_add(1, std::memory_order_relaxed);
+  OwnedOpr reference(opr, DropReference);
+  PushBlock(opr, workers, priority);
+  reference.release();
+}
+
+void ThreadedEngine::PushAsync(AsyncFunction fn, Context exec_ctx, VarList const_vars,
+                               VarList mutable_vars, FnProperty prop, int priority, const char*) {
+  CheckDevice(exec_ctx);
+  Workers* workers = prop == FnProperty::kAsync ? nullptr : WorkersFor(prop, exec_ctx);
+  OwnedOpr opr = NewThreadedOpr(std::move(fn), prop, const_vars, mutable_vars);
+  PushBlock(opr.get(), workers, priority);
+  opr.release();
+}
+
+void ThreadedEngine::DeleteVariable(SyncFunction delete_fn, Context, Var* var) {
+  OwnedOpr opr = NewThreadedOpr(
+      [delete_fn = std::move(delete_fn)](RunContext run_ctx, CallbackOnComplete on_complete) {
+        delete_fn(std::move(run_ctx));
+        on_complete();
+      },
+      FnProperty::kAsync, {}, {var});
+  opr->deletes = static_cast<ThreadedVar*>(var);
+  PushBlock(opr.get(), nullptr, 0);
+  opr.release();
+}
+
+/*! \brief Fails only before the operation takes its place at any variable. */
+void ThreadedEngine::PushBlock(ThreadedOpr* opr, Workers* workers, int priority) {
+  auto* block = common::PoolNew<OprBlock>(opr->size() * sizeof(Dependency), opr);
+  block->priority = priority;
+  block->pushed = failures_.now();
+  block->workers = workers;
+  pushed_.fetch_add(1);
+  int granted = 1;
+  for (size_t i = 0; i < opr->size(); ++i) {
+    auto* dependency = new (block->dependencies() + i) Dependency{block, i >= opr->reads, nullptr};
+    granted += opr->vars()[i]->Append(dependency);
+  }
+  // Until here the count cannot reach 0, so that the block is handed on once.
+  if (block->wait.fetch_sub(granted) != granted) return;
+  if (workers == nullptr) {
+    RunHere(block);
+  } else {
+    workers->Push(block);
+  }
+}
+
+void ThreadedEngine::Execute(OprBlock* block) {
+  ThreadedOpr* opr = block->opr;
+  const bool debug = debug_log_ && block == traced_block_;
+  if (debug) {
+    LOG(INFO) << "ExecuteOprBlock " << block << "shutdown_phase=" << shutting_down_;
+  }
+  const std::shared_ptr<Failure> failure = FailureOfReads(block);
+  // What writes nothing reports to somebody, and what frees a variable must not be left out.
+  const bool needed = opr->writes == 0 || opr->deletes != nullptr;
+  if (!needed && (failure != nullptr || shutting_down_)) {
+    Complete(block, failure, false);
+    EndOf(block);
+    EndOf(block);
+    return;
+  }
+  RunContext run_ctx;
+  if (failure != nullptr) run_ctx.failure = failures_.ToException(failure);
+  try {
+    if (debug) LOG(INFO) << "ExecuteOprFn ";
+    opr->fn(std::move(run_ctx), CallbackOnComplete{OnComplete, this, block});
+    if (debug) LOG(INFO) << "Fin ExecuteOprFn ";
+  } catch (...) {
+    const std::shared_ptr<Failure> thrown = AddFailure(std::current_exception());
+    const bool reported = block->events == 1;
+    if (!reported) {
+      Complete(block, thrown, true);
+      EndOf(block);
+    }
+  }
+  EndOf(block);
+}
+
+std::shared_ptr<Failure> ThreadedEngine::FailureOfReads(OprBlock* block) {
+  ThreadedOpr* opr = block->opr;
+  for (size_t i = 0; i < opr->reads; ++i) {
+    const Spoiled& variable = opr->vars()[i]->spoiled;
+    if (variable.failure == nullptr) continue;
+    if (opr->writes == 0) return variable.failure;
+    if (auto obstacle = failures_.Obstacle(variable, block->pushed)) return obstacle;
+  }
+  return nullptr;
+}
+
+std::shared_ptr<Failure> ThreadedEngine::AddFailure(const std::exception_ptr& exception) {
+  return shutting_down_ ? nullptr : failures_.Add(exception);
+}
+
+void ThreadedEngine::OnComplete(Engine* engine, void* param, std::exception_ptr failure) {
+  auto* self = static_cast<ThreadedEngine*>(engine);
+  auto* block = static_cast<OprBlock*>(param);
+  self->Complete(block, failure == nullptr ? nullptr : self->AddFailure(failure), true);
+  EndOf(block);
+}
+
+void ThreadedEngine::Complete(OprBlock* block, const std::shared_ptr<Failure>& failure, bool ran) {
+  ThreadedOpr* opr = block->opr;
+  OprBlock* here = nullptr;
+  for (size_t i = 0; i < opr->size(); ++i) {
+    ThreadedVar* var = opr->vars()[i];
+    if (i < opr->reads) {
+      Release(var->CompleteRead(), &here);
+      continue;
+    }
+    if (var == opr->deletes) {
+      common::PoolDelete(var, 0);
+      continue;
+    }
+    if (failure != nullptr) {
+      failures_.Spoil(&var->spoiled, failure, ran);
+    } else if (ran && var->spoiled.failure != nullptr) {
+      failures_.Restore(&var->spoiled, block->pushed);
+    }
+    if (debug_log_ && var == traced_var_) LOG(INFO) << "Complete write dep for " << var;
+    Release(var->CompleteWrite(), &here);
+  }
+  completed_.fetch_add(1);
+  if (sleeping_waiters_ != 0 && Idle()) WakeWaiters();
+  if (here != nullptr) RunHere(here);
+}
+
+void ThreadedEngine::Release(Dependency* granted, OprBlock** here) {
+  while (granted != nullptr) {
+    // The block may be freed as soon as its count is 0.
+    OprBlock* block = granted->block;
+    granted = granted->next;
+    if (block->wait.fetch_sub(1) != 1) continue;
+    if (block->workers == nullptr) {
+      block->next = *here;
+      *here = block;
+    } else {
+      block->workers->Push(block);
+    }
+  }
+}
+
+void ThreadedEngine::RunHere(OprBlock* first) {
+  // Operations that these make ready wait for their turn here, rather than on the stack.
+  static thread_local OprBlock** waiting = nullptr;
+  if (waiting != nullptr) {
+    while (*waiting != nullptr) waiting = &(*waiting)->next;
+    *waiting = first;
+    return;
+  }
+  while (first != nullptr) {
+    OprBlock* rest = std::exchange(first->next, nullptr);
+    waiting = &rest;
+    Execute(first);
+    waiting = nullptr;
+    first = rest;
+  }
+}
+
+void ThreadedEngine::WaitForVar(Var* handle) {
+  auto* var = static_cast<ThreadedVar*>(handle);
+  std::shared_ptr<Failure> failure;
+  if (!var->ReadyToRead(&failure)) {
+    if (debug_log_) {
+      LOG(INFO) << "Wait for " << var;
+      traced_var_ = var;
+    }
+    struct Result {
+      std::atomic<bool> done{false};
+      std::shared_ptr<Failure> failure;
+    };
+    // Shared, since the wait also ends when the engine is stopped.
+    const auto result = std::make_shared<Result>();
+    PushAsync(
+        [this, var, result](RunContext, CallbackOnComplete on_complete) {
+          if (debug_log_) LOG(INFO) << "Sync is executed";
+          result->failure = var->spoiled.failure;
+          on_complete();
+          result->done = true;
+          WakeWaiters();
+          if (debug_log_) LOG(INFO) << "Sync is notified";
+        },
+        Context(), {var}, {}, FnProperty::kAsync, 0, nullptr);
+    if (!Wait([&result] { return result->done.load(); })) return;
+    failure = result->failure;
+  }
+  if (failure != nullptr) failures_.Throw(failure);
+}
+
+void ThreadedEngine::WaitForAll() {
+  if (Wait([this] { return Idle(); })) failures_.ThrowOldest();
+}
+
+bool ThreadedEngine::Idle() const {
+  // In this order: what is pushed in between only makes the numbers differ.
+  const uint64_t completed = completed_;
+  return completed == pushed_;
+}
+
+template <typename Condition>
+bool ThreadedEngine::Wait(const Condition& condition) {
+  const auto ready = [&] { return condition() || stopped_; };
+  ++waiters_;
+  if (!common::SpinUntil(ready)) {
+    std::unique_lock<std::mutex> lock(finish_mutex_);
+    ++sleeping_waiters_;
+    finish_cond_.wait(lock, ready);
+    --sleeping_waiters_;
+  }
+  const bool finished = condition();
+  --waiters_;
+  return finished;
+}
+
+void ThreadedEngine::WakeWaiters() {
+  if (sleeping_waiters_ == 0) return;
+  // A waiter that has just looked at its condition is asleep once the mutex is free.
+  finish_mutex_.lock();
+  finish_mutex_.unlock();
+  finish_cond_.notify_all();
+}
+
+void ThreadedEngine::Stop() {
+  stopped_ = true;
+  StopWorkers();
+  WakeWaiters();
+}
+
+}  // namespace quorvel::engine

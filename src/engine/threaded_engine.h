@@ -1,0 +1,162 @@
+/*!
+ * \file threaded_engine.h
+ * \brief What the engines with worker threads share: finding out which operations may run.
+ */
+#pragma once
+
+#include <quorvel/engine.h>
+
+#include <atomic>
+#include <condition_variable>
+#include <memory>
+#include <mutex>
+#include <utility>
+
+#include "common/spin.h"
+#include "engine/failures.h"
+
+namespace quorvel::engine {
+
+struct OprBlock;
+class Workers;
+
+/*! \brief A variable that an operation reads or writes, and its place in the variable's queue. */
+struct Dependency {
+  OprBlock* block;
+  bool write;
+  Dependency* next;
+};
+
+/*!
+ * \brief A variable with the operations that wait for it, in the order of their pushes.
+ *
+ * Reads run together and writes alone. What comes behind a write waits for it, even while earlier
+ * reads still run, so that readers cannot keep a writer out.
+ */
+class ThreadedVar : public Var {
+ public:
+  /*! \brief Lets the operation have the variable at once, and returns true, or queues it. */
+  bool Append(Dependency* dependency);
+  /*! \brief The end of a read or write. Returns the list of those that may have it now. */
+  Dependency* CompleteRead();
+  Dependency* CompleteWrite();
+  /*! \brief Whether no write is running or queued; then also tells the failure it carries. */
+  bool ReadyToRead(std::shared_ptr<Failure>* failure);
+
+  /*! \brief Belongs to the operation that writes the variable; readers may look at it. */
+  Spoiled spoiled;
+
+ private:
+  common::SpinLock lock_;
+  bool writing_ = false;
+  int32_t running_reads_ = 0;
+  /*! \brief The queue; its front is a write whenever the variable is being read. */
+  Dependency* first_ = nullptr;
+  Dependency* last_ = nullptr;
+};
+
+/*! \brief A function with its variables. These lie behind it in memory, the ones it reads first. */
+struct ThreadedOpr : Opr {
+  ThreadedOpr(Engine::AsyncFunction fn, FnProperty prop, size_t reads, size_t writes) noexcept
+      : fn(std::move(fn)), prop(prop), reads(reads), writes(writes) {}
+
+  size_t size() const { return reads + writes; }
+  ThreadedVar** vars() { return reinterpret_cast<ThreadedVar**>(this + 1); }
+
+  Engine::AsyncFunction fn;
+  FnProperty prop;
+  /*! \brief The variable that is freed when the operation ends. */
+  ThreadedVar* deletes = nullptr;
+  size_t reads;
+  size_t writes;
+  /*! \brief The pushes that have not ended, and one for the owner if there is one. */
+  std::atomic<int> references{1};
+};
+
+/*! \brief One push of an operation. Its dependencies lie behind it in memory. */
+struct OprBlock {
+  explicit OprBlock(ThreadedOpr* opr) noexcept
+      : opr(opr), wait(static_cast<int>(opr->size()) + 1) {}
+
+  Dependency* dependencies() { return reinterpret_cast<Dependency*>(this + 1); }
+
+  ThreadedOpr* opr;
+  /*! \brief The variables that it may not have yet, and one more for the pushing thread. */
+  std::atomic<int> wait;
+  /*! \brief What must happen before the block is freed: the function's return and its report. */
+  std::atomic<int> events{2};
+  int priority = 0;
+  /*! \brief See Failures::now. */
+  uint64_t pushed = 0;
+  /*! \brief Who runs it; null if whoever finds it ready does. */
+  Workers* workers = nullptr;
+  /*! \brief The next block in the queue of the workers. */
+  OprBlock* next = nullptr;
+};
+
+/*!
+ * \brief Orders operations by their variables.
+ *
+ * Nothing schedules: the thread that ends an operation hands those that it held up to the workers.
+ * What derives from this class decides which workers these are.
+ */
+class ThreadedEngine : public Engine {
+ public:
+  ~ThreadedEngine() override;
+  void NotifyShutdown() override { shutting_down_ = true; }
+  Var* NewVariable() override;
+  Opr* NewOperator(AsyncFunction fn, VarList const_vars, VarList mutable_vars, FnProperty prop,
+                   const char* name) override;
+  void DeleteOperator(Opr* op) override;
+  void Push(Opr* op, Context exec_ctx, int priority, bool profiling) override;
+  void PushAsync(AsyncFunction fn, Context exec_ctx, VarList const_vars, VarList mutable_vars,
+                 FnProperty prop, int priority, const char* name) override;
+  void DeleteVariable(SyncFunction delete_fn, Context exec_ctx, Var* var) override;
+  void WaitForVar(Var* var) override;
+  void WaitForAll() override;
+  void Stop() override;
+
+  /*! \brief Runs an operation whose turn has come. */
+  void Execute(OprBlock* block);
+
+ protected:
+  ThreadedEngine();
+  /*! \brief The workers for such an operation, made if need be. Called on the pushing thread. */
+  virtual Workers* WorkersFor(FnProperty prop, Context ctx) = 0;
+  /*! \brief Ends the workers after the operations that they are running. */
+  virtual void StopWorkers() = 0;
+  bool stopped() const { return stopped_; }
+
+ private:
+  void PushBlock(ThreadedOpr* opr, Workers* workers, int priority);
+  std::shared_ptr<Failure> FailureOfReads(OprBlock* block);
+  static void OnComplete(Engine* engine, void* block, std::exception_ptr failure);
+  std::shared_ptr<Failure> AddFailure(const std::exception_ptr& exception);
+  void Complete(OprBlock* block, const std::shared_ptr<Failure>& failure, bool ran);
+  /*! \brief Hands operations on whose last variable this was; `here` collects those to run here. */
+  void Release(Dependency* granted, OprBlock** here);
+  void RunHere(OprBlock* first);
+  bool Idle() const;
+  /*! \brief Waits for a condition; false if the engine was stopped first. */
+  template <typename Condition>
+  bool Wait(const Condition& condition);
+  void WakeWaiters();
+
+  std::atomic<bool> shutting_down_{false};
+  std::atomic<bool> stopped_{false};
+  const bool debug_log_;
+  /*! \brief With debug_log_: what the last WaitForVar waits for, and the operation it released. */
+  std::atomic<ThreadedVar*> traced_var_{nullptr};
+  std::atomic<OprBlock*> traced_block_{nullptr};
+  Failures failures_;
+
+  // Two counters, so that pushing threads and workers do not fight over one.
+  alignas(64) std::atomic<uint64_t> pushed_{0};
+  alignas(64) std::atomic<uint64_t> completed_{0};
+  alignas(64) std::atomic<int> sleeping_waiters_{0};
+  std::atomic<int> waiters_{0};
+  std::mutex finish_mutex_;
+  std::condition_variable finish_cond_;
+};
+
+}  // namespace quorvel::engine

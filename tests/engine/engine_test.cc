@@ -1,0 +1,455 @@
+#include <quorvel/engine.h>
+
+#include <atomic>
+#include <future>
+#include <memory>
+#include <random>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "../testing.h"
+#include "engine/engine_impl.h"
+
+namespace quorvel::engine {
+namespace {
+
+using ::testing::ElementsAre;
+
+struct EngineKind {
+  const char* name;
+  Engine* (*create)();
+};
+
+void PrintTo(const EngineKind& kind, std::ostream* out) { *out << kind.name; }
+
+constexpr EngineKind kThreaded[] = {{"ThreadedEnginePerDevice", CreateThreadedEnginePerDevice},
+                                    {"ThreadedEngine", CreateThreadedEnginePooled}};
+constexpr EngineKind kAll[] = {kThreaded[0], kThreaded[1], {"NaiveEngine", CreateNaiveEngine}};
+
+class EngineTest : public ::testing::TestWithParam<EngineKind> {
+ protected:
+  void Write(Var* var, Engine::SyncFunction fn) {
+    engine_->PushSync(std::move(fn), Context(), {}, {var});
+  }
+  void Read(Var* from, Var* to, Engine::SyncFunction fn) {
+    engine_->PushSync(std::move(fn), Context(), {from}, {to});
+  }
+
+  std::unique_ptr<Engine> engine_{GetParam().create()};
+};
+class ThreadedEngineTest : public EngineTest {};
+
+std::string NameOf(const ::testing::TestParamInfo<EngineKind>& info) { return info.param.name; }
+INSTANTIATE_TEST_SUITE_P(All, EngineTest, ::testing::ValuesIn(kAll), NameOf);
+INSTANTIATE_TEST_SUITE_P(All, ThreadedEngineTest, ::testing::ValuesIn(kThreaded), NameOf);
+
+[[noreturn]] void Fail(const std::string& text) { throw std::runtime_error(text); }
+
+// Each operation mixes what it reads into what it writes, so that any other order than that of the
+// pushes gives other numbers.
+TEST_P(EngineTest, ResultsAreThoseOfRunningInTheOrderOfThePushes) {
+  constexpr int kVars = 6;
+  std::vector<Var*> vars(kVars);
+  for (Var*& var : vars) var = engine_->NewVariable();
+  uint64_t actual[kVars] = {};
+  uint64_t expected[kVars] = {};
+  std::mt19937 random(1);
+  for (int i = 0; i < 20000; ++i) {
+    int order[kVars] = {0, 1, 2, 3, 4, 5};
+    std::shuffle(order, order + kVars, random);
+    const std::vector<int> reads(order, order + random() % 4);
+    const std::vector<int> writes(order + 3, order + 4 + random() % 3);
+    const auto mix = [reads, writes, i](uint64_t* values) {
+      uint64_t sum = i;
+      for (int read : reads) sum = sum * 31 + values[read];
+      for (int write : writes) values[write] = values[write] * 17 + sum;
+    };
+    std::vector<Var*> const_vars, mutable_vars;
+    for (int read : reads) const_vars.push_back(vars[read]);
+    for (int write : writes) mutable_vars.push_back(vars[write]);
+    const FnProperty props[] = {FnProperty::kNormal, FnProperty::kCPUPrioritized,
+                                FnProperty::kAsync, FnProperty::kCopyToGPU};
+    engine_->PushSync([mix, &actual](RunContext) { mix(actual); },
+                      Context{Context::kCPU, i % 3 == 0 ? i % 20 : 0}, const_vars, mutable_vars,
+                      props[random() % 4], i % 7);
+    mix(expected);
+    if (i % 1000 == 0) {
+      const int var = random() % kVars;
+      engine_->WaitForVar(vars[var]);
+      EXPECT_EQ(actual[var], expected[var]);
+    }
+  }
+  engine_->WaitForAll();
+  EXPECT_THAT(actual, ::testing::ElementsAreArray(expected));
+}
+
+TEST_P(EngineTest, AnOperationRunsAsOftenAsItIsPushedAndIsThenFreed) {
+  Var* var = engine_->NewVariable();
+  int runs = 0;
+  const auto alive = std::make_shared<int>();
+  Opr* op = engine_->NewOperator(
+      [&runs, alive](RunContext, CallbackOnComplete on_complete) {
+        ++runs;
+        on_complete();
+      },
+      {}, {var});
+  for (int i = 0; i < 100; ++i) engine_->Push(op, Context());
+  engine_->DeleteOperator(op);
+  engine_->WaitForAll();
+  EXPECT_EQ(runs, 100);
+  while (alive.use_count() != 1) std::this_thread::yield();
+}
+
+TEST_P(EngineTest, RefusesToComputeOnOtherDevicesButFreesTheirVariables) {
+  const Context gpu{Context::kGPU, 0};
+  Var* var = engine_->NewVariable();
+  EXPECT_ERROR(engine_->PushSync([](RunContext) {}, gpu, {}, {var}), "enabled");
+  EXPECT_ERROR(engine_->PushSync([](RunContext) {}, Context{Context::DeviceType(5), 0}, {}, {var}),
+               "ctx.dev_mask() == gpu::kDevMask (5 vs. 2)");
+  std::atomic<bool> deleted{false};
+  engine_->DeleteVariable([&deleted](RunContext) { deleted = true; }, gpu, var);
+  EXPECT_TRUE(deleted);
+  engine_->WaitForAll();
+}
+
+TEST_P(ThreadedEngineTest, ReadersOfAVariableRunTogetherAndWritersAlone) {
+  // The second reader is on a device of its own, since each device runs one operation at a time.
+  Var* var = engine_->NewVariable();
+  std::promise<void> met[2];
+  int written = 0;
+  for (int i : {0, 1}) {
+    engine_->PushSync(
+        [&met, i](RunContext) {
+          met[i].set_value();
+          met[1 - i].get_future().wait();
+        },
+        Context{Context::kCPU, i}, {var}, {});
+  }
+  Write(var, [&written](RunContext) { written = 1; });
+  engine_->WaitForVar(var);
+  EXPECT_EQ(written, 1);
+}
+
+TEST_P(ThreadedEngineTest, AnAsynchronousFunctionHoldsItsVariablesUntilItReports) {
+  Var* var = engine_->NewVariable();
+  std::promise<CallbackOnComplete> started;
+  std::thread::id runner;
+  engine_->PushAsync(
+      [&](RunContext, CallbackOnComplete on_complete) {
+        runner = std::this_thread::get_id();
+        started.set_value(on_complete);
+      },
+      Context(), {}, {var}, FnProperty::kAsync);
+  EXPECT_EQ(runner, std::this_thread::get_id()) << "it was ready when it was pushed";
+  std::atomic<bool> reported{false};
+  bool in_order = false;
+  Write(var, [&](RunContext) { in_order = reported; });
+  std::thread([&] {
+    reported = true;
+    started.get_future().get()();
+  }).join();
+  engine_->WaitForVar(var);
+  EXPECT_TRUE(in_order);
+}
+
+TEST(ThreadedEnginePerDevice, RunsUrgentWorkByPriorityAndOtherWorkInTurn) {
+  setenv("QUORVEL_CPU_PRIORITY_NTHREADS", "0", 1);  // counts as 1
+  setenv("QUORVEL_CPU_WORKER_NTHREADS", "-3", 1);
+  const std::unique_ptr<Engine> engine(CreateThreadedEnginePerDevice());
+  unsetenv("QUORVEL_CPU_PRIORITY_NTHREADS");
+  unsetenv("QUORVEL_CPU_WORKER_NTHREADS");
+  for (const FnProperty prop : {FnProperty::kCPUPrioritized, FnProperty::kNormal}) {
+    std::promise<void> go;
+    std::vector<int> order;
+    engine->PushSync([&go](RunContext) { go.get_future().wait(); }, Context(), {}, {}, prop, 100);
+    for (int priority : {1, 5, -1, 3}) {
+      engine->PushSync([&order, priority](RunContext) { order.push_back(priority); }, Context(), {},
+                       {}, prop, priority);
+    }
+    go.set_value();
+    engine->WaitForAll();
+    if (prop == FnProperty::kNormal) {
+      EXPECT_THAT(order, ElementsAre(1, 5, -1, 3));
+    } else {
+      EXPECT_THAT(order, ElementsAre(5, 3, 1, -1));
+    }
+  }
+}
+
+TEST_P(ThreadedEngineTest, AfterTheNoticeOfShutdownWaitsReturnAndMemoryIsFreed) {
+  Var* var = engine_->NewVariable();
+  std::promise<void> go;
+  std::atomic<bool> ran{false}, deleted{false};
+  Write(var, [&go](RunContext) { go.get_future().wait(); });
+  Write(var, [&ran](RunContext) { ran = true; });
+  engine_->NotifyShutdown();
+  std::thread later([&go] { go.set_value(); });
+  engine_->WaitForVar(var);
+  later.join();
+  EXPECT_FALSE(ran);
+  engine_->DeleteVariable([&deleted](RunContext) { deleted = true; }, Context(), var);
+  engine_->WaitForAll();
+  EXPECT_TRUE(deleted);
+}
+
+TEST_P(ThreadedEngineTest, StoppingEndsWaitsForWorkThatNeverRuns) {
+  Var* var = engine_->NewVariable();
+  std::promise<CallbackOnComplete> never;
+  engine_->PushAsync([&](RunContext, CallbackOnComplete done) { never.set_value(done); }, Context(),
+                     {}, {var});
+  std::thread waiter([&] { engine_->WaitForVar(var); });
+  const CallbackOnComplete done = never.get_future().get();
+  engine_->Stop();
+  waiter.join();
+  done();
+}
+
+TEST_P(EngineTest, TheProcessExitsCleanlyWithWorkInTheQueue) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exit_early = [] {
+    setenv("QUORVEL_ENGINE_TYPE", GetParam().name, 1);
+    Engine* engine = Engine::Get();
+    std::vector<Var*> vars(10);
+    for (Var*& var : vars) var = engine->NewVariable();
+    for (int i = 0; i < 1000; ++i) {
+      // Each pushes further work, some of it to devices that have had none yet.
+      const auto push_more = [engine, i](RunContext) {
+        engine->PushSync([](RunContext) {}, Context{Context::kCPU, i}, {}, {});
+        std::this_thread::yield();
+      };
+      engine->PushSync(push_more, Context(), {vars[i % 3]}, {vars[3 + i % 7]});
+    }
+    std::exit(7);
+  };
+  EXPECT_EXIT(exit_early(), ::testing::ExitedWithCode(7), "");
+}
+
+TEST(Engine, IsOfTheKindThatTheEnvironmentNames) {
+  setenv("QUORVEL_ENGINE_TYPE", "threadedengine", 1);
+  EXPECT_ERROR(CreateEngine(), "Cannot find Engine threadedengine");
+  setenv("QUORVEL_ENGINE_TYPE", "NaiveEngine", 1);
+  const std::unique_ptr<Engine> engine(CreateEngine());
+  unsetenv("QUORVEL_ENGINE_TYPE");
+  std::thread::id runner;
+  engine->PushSync([&runner](RunContext) { runner = std::this_thread::get_id(); }, Context(), {},
+                   {});
+  EXPECT_EQ(runner, std::this_thread::get_id());
+}
+
+TEST(NaiveEngine, ThePushThrowsWhatGoesWrong) {
+  const std::unique_ptr<Engine> engine(CreateNaiveEngine());
+  const auto push = [&engine](Engine::AsyncFunction fn) {
+    engine->PushAsync(std::move(fn), Context(), {}, {});
+  };
+  EXPECT_THROW(push([](RunContext, CallbackOnComplete) { throw 5; }), int);
+  EXPECT_THROW(push(Engine::AsyncFunction()), std::bad_function_call);
+  EXPECT_THROW(push([](RunContext, CallbackOnComplete done) { done(std::make_exception_ptr(5)); }),
+               int);
+  CallbackOnComplete kept;
+  const auto keep = [&kept](RunContext, CallbackOnComplete done) { kept = done; };
+  EXPECT_ERROR(push(keep), "NaiveEngine only support synchronize Push so far");
+  // The late report belongs to the push that has failed, not to the one that is running.
+  EXPECT_ERROR(push([&kept](RunContext, CallbackOnComplete) { kept(); }),
+               "NaiveEngine only support synchronize Push so far");
+}
+
+// Failures.
+
+TEST_P(ThreadedEngineTest, AFailureReachesWhoeverWaitsForSomethingComputedFromIt) {
+  Var* bad = engine_->NewVariable();
+  Var* from_bad = engine_->NewVariable();
+  Var* good = engine_->NewVariable();
+  int value = 0;
+  Write(bad, [](RunContext) { Fail("first"); });
+  Write(bad, [](RunContext) {});  // an update in place, which must not hide the failure
+  Read(bad, from_bad, [&value](RunContext) { value = 1; });
+  Write(from_bad, [](RunContext) {});
+  Write(good, [](RunContext) {});
+  EXPECT_NO_THROW(engine_->WaitForVar(good));
+  EXPECT_ERROR(engine_->WaitForVar(from_bad), "first\nAn fatal error occurred in asynchronous");
+  EXPECT_ERROR(engine_->WaitForVar(bad), "first");
+  EXPECT_ERROR(engine_->WaitForVar(bad), "first");
+  EXPECT_EQ(value, 0);
+  EXPECT_NO_THROW(engine_->WaitForAll()) << "a wait has thrown it";
+
+  // Reading what it spoiled fails again, until it has been written.
+  Read(bad, from_bad, [&value](RunContext) { value = 1; });
+  EXPECT_ERROR(engine_->WaitForAll(), "first");
+  EXPECT_NO_THROW(engine_->WaitForAll());
+  Write(bad, [](RunContext) {});
+  Read(bad, from_bad, [&value](RunContext) { value = 2; });
+  EXPECT_NO_THROW(engine_->WaitForVar(from_bad));
+  EXPECT_EQ(value, 2);
+}
+
+TEST_P(ThreadedEngineTest, WaitingForAllThrowsTheOldestFailureOnce) {
+  Var* vars[] = {engine_->NewVariable(), engine_->NewVariable()};
+  Write(vars[0], [](RunContext) { Fail("older"); });
+  engine_->WaitForVar(engine_->NewVariable());
+  Read(vars[0], vars[1], [](RunContext) {});
+  Write(vars[1], [](RunContext) { throw 5; });
+  EXPECT_ERROR(engine_->WaitForAll(), "older");
+  EXPECT_NO_THROW(engine_->WaitForAll());
+  EXPECT_ERROR(engine_->WaitForVar(vars[1]), "exception of unknown type");
+  Write(vars[1], [](RunContext) {});
+  EXPECT_NO_THROW(engine_->WaitForVar(vars[1]));
+}
+
+TEST_P(ThreadedEngineTest, TrainingGoesOnWithTheWeightsFromBeforeAFailedBatch) {
+  Var* weights = engine_->NewVariable();
+  Var* gradient = engine_->NewVariable();
+  Var* scratch = engine_->NewVariable();
+  int weight = 1, step = 0;
+  for (int batch = 0; batch < 6; ++batch) {
+    engine_->PushSync(
+        [&, batch](RunContext) {
+          if (batch == 2 || batch == 3) Fail("batch " + std::to_string(batch));
+          step = weight;
+        },
+        Context(), {weights}, {gradient, scratch});
+    Read(gradient, weights, [&](RunContext) { weight += step; });
+    if (batch == 2 || batch == 3) {
+      EXPECT_ERROR(engine_->WaitForVar(gradient), "batch " + std::to_string(batch));
+    }
+  }
+  EXPECT_NO_THROW(engine_->WaitForVar(weights));
+  EXPECT_EQ(weight, 16);
+}
+
+TEST_P(ThreadedEngineTest, OneFailureDoesNotCoverUpAnother) {
+  Var* a = engine_->NewVariable();
+  Var* b = engine_->NewVariable();
+  engine_->PushSync([](RunContext) { Fail("first"); }, Context(), {}, {a, b});
+  Write(b, [](RunContext) { Fail("second"); });  // was to fill b again
+  std::promise<void> over;
+  engine_->PushSync([&over](RunContext) { over.set_value(); }, Context(), {b}, {});
+  over.get_future().wait();
+  // Whoever is told of the first failure alone would believe that b is in order.
+  EXPECT_ERROR(engine_->WaitForVar(a), "second");
+  Write(b, [](RunContext) {});
+  EXPECT_NO_THROW(engine_->WaitForVar(b));
+}
+
+TEST_P(ThreadedEngineTest, AReportOfSomebodyElsesWorkPassesItsFailureOn) {
+  Var* inner = engine_->NewVariable();
+  Var* outer = engine_->NewVariable();
+  engine_->PushAsync(
+      [&](RunContext, CallbackOnComplete on_complete) {
+        Write(inner, [](RunContext) { Fail("inner"); });
+        engine_->PushSync([on_complete](RunContext run_ctx) { on_complete(run_ctx.failure); },
+                          Context(), {inner}, {});
+      },
+      Context(), {}, {outer});
+  EXPECT_ERROR(engine_->WaitForVar(outer), "inner");
+  EXPECT_NO_THROW(engine_->WaitForAll()) << "it is one failure";
+}
+
+// Random programs. When a wait succeeds, everything from which the variable was made has succeeded,
+// unless the caller has been told otherwise since pushing it.
+TEST_P(ThreadedEngineTest, AFailureNeverComesBackAsSuccess) {
+  constexpr int kVars = 5, kSteps = 60;
+  using Steps = uint64_t;  // a set, as bits
+  struct Result {
+    int step;
+    std::vector<int> read;  // other results
+    int previous;           // of the same variable; -1 if there is none
+    bool in_place;
+  };
+  for (int program = 0; program < 500; ++program) {
+    std::mt19937 random(program);
+    std::vector<Result> results;
+    struct {
+      Var* var;
+      int result = -1;
+      Steps failures = 0;  // that may have reached it, however often it has been written since
+    } states[kVars];
+    for (auto& state : states) state.var = engine_->NewVariable();
+    std::atomic<Steps> started{0}, succeeded{0};
+    Steps causes[kSteps] = {};  // failures that may have kept an operation from starting
+    Steps told[kSteps] = {};    // failures that waits have thrown since it was pushed
+
+    for (int step = 0; step < kSteps; ++step) {
+      const Steps itself = Steps{1} << step;
+      if (random() % 4 == 0) {
+        const auto& waited = states[random() % kVars];
+        Steps news = 0;
+        try {
+          engine_->WaitForVar(waited.var);
+        } catch (const kestro::Error& error) {
+          const std::string text = error.what();
+          for (size_t at = 0; (at = text.find("step ", at)) != std::string::npos; ++at) {
+            news |= Steps{1} << std::stoi(text.substr(at + 5));
+          }
+          ASSERT_TRUE(news & waited.failures) << program << " at " << step;
+        }
+        for (Steps& told_since : told) told_since |= news;
+        std::vector<int> unchecked;
+        if (news == 0 && waited.result >= 0) unchecked.push_back(waited.result);
+        while (!unchecked.empty()) {
+          const Result& result = results[unchecked.back()];
+          unchecked.pop_back();
+          if (!(succeeded >> result.step & 1)) {
+            const bool ran = started >> result.step & 1;
+            const Steps cause = ran ? Steps{1} << result.step : causes[result.step];
+            ASSERT_TRUE(told[result.step] & cause)
+                << program << " at " << step << ": " << result.step;
+            continue;
+          }
+          if (result.in_place && result.previous >= 0) unchecked.push_back(result.previous);
+          for (int held : result.read) {
+            if (held < 0) continue;
+            unchecked.push_back(held);
+            while (held >= 0 && !(started >> results[held].step & 1)) held = results[held].previous;
+            ASSERT_TRUE(held < 0 || succeeded >> results[held].step & 1)
+                << program << ": " << result.step << " read half of a result";
+          }
+        }
+        continue;
+      }
+
+      int order[kVars] = {0, 1, 2, 3, 4};
+      std::shuffle(order, order + kVars, random);
+      const int reads = random() % 3, writes = 1 + random() % 2;
+      const bool in_place = random() % 2 == 0, fails = random() % 6 == 0;
+      std::vector<Var*> const_vars, mutable_vars;
+      std::vector<int> read_results;
+      for (int i = 0; i < reads; ++i) {
+        const auto& read = states[order[i]];
+        const_vars.push_back(read.var);
+        read_results.push_back(read.result);
+        causes[step] |= read.failures;
+      }
+      for (int i = reads; i < reads + writes; ++i) {
+        auto& written = states[order[i]];
+        mutable_vars.push_back(written.var);
+        results.push_back({step, read_results, written.result, in_place});
+        written.result = static_cast<int>(results.size()) - 1;
+        written.failures |= causes[step] | (fails ? itself : 0);
+      }
+      told[step] = 0;
+      engine_->PushSync(
+          [&started, &succeeded, step, itself, fails](RunContext) {
+            started |= itself;
+            if (fails) Fail("step " + std::to_string(step) + ";");
+            succeeded |= itself;
+          },
+          Context(), const_vars, mutable_vars);
+    }
+
+    // Once all has been told, everything can be filled again.
+    try {
+      engine_->WaitForAll();
+    } catch (const kestro::Error&) {
+    }
+    ASSERT_NO_THROW(engine_->WaitForAll());
+    for (auto& state : states) Write(state.var, [](RunContext) {});
+    for (auto& state : states) {
+      ASSERT_NO_THROW(engine_->WaitForVar(state.var));
+      engine_->DeleteVariable([](RunContext) {}, Context(), state.var);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace quorvel::engine
