@@ -55,8 +55,8 @@ class NDArray {
 
   /*! \brief Rows [begin, end) of the first dimension, sharing memory. */
   NDArray Slice(uint32_t begin, uint32_t end) const;
-  /*! \brief Row `index` without the first dimension, sharing memory. */
-  NDArray At(uint32_t index) const;
+  /*! \brief Row `idx` without the first dimension, sharing memory. */
+  NDArray At(uint32_t idx) const;
   /*! \brief The leading elements in another shape, sharing memory. */
   NDArray Reshape(const TShape& shape) const;
   /*! \brief The same memory as a shape and an element type that need no more bytes. */

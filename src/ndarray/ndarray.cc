@@ -1,0 +1,155 @@
+#include <quorvel/ndarray.h>
+
+#include "ndarray/copy.h"
+
+namespace quorvel {
+
+NDArray::Chunk::Chunk(size_t bytes, Context ctx, bool delay_alloc) : alloc_pending(true) {
+  handle.size = bytes;
+  handle.ctx = ctx;
+  if (!delay_alloc) CheckAndAlloc();
+  var = Engine::Get()->NewVariable();
+}
+
+NDArray::Chunk::Chunk(const TBlob& data, int dev_id) : is_static(true) {
+  handle.dptr = data.dptr_;
+  handle.size = data.shape_.SizeInBytes(vexil::vexil_sizeof(data.type_flag_));
+  if (data.dev_mask_ != vexil::cpu::kDevMask) {
+    CHECK_EQ(data.dev_mask_, static_cast<int>(Context::kGPU));
+    handle.ctx = Context::Create(Context::kGPU, dev_id);
+  }
+  var = Engine::Get()->NewVariable();
+}
+
+NDArray::Chunk::~Chunk() {
+  // Whatever was pushed on the variable still needs the memory.
+  const bool owns_memory = !is_static && !alloc_pending;
+  Engine::Get()->DeleteVariable(
+      [owns_memory, handle = handle](RunContext) {
+        if (owns_memory) Storage::Get()->Free(handle);
+      },
+      handle.ctx, var);
+}
+
+void NDArray::Chunk::CheckAndAlloc() {
+  if (!alloc_pending.load(std::memory_order_acquire)) return;
+  // Readers may come together: reading an array that nobody wrote is allowed, whatever it holds.
+  const std::lock_guard<std::mutex> lock(alloc_mutex);
+  if (!alloc_pending) return;
+  handle = Storage::Get()->Alloc(handle.size, handle.ctx);
+  alloc_pending.store(false, std::memory_order_release);
+}
+
+NDArray::NDArray(const TShape& shape, Context ctx, bool delay_alloc, int dtype)
+    : chunk_(
+          std::make_shared<Chunk>(shape.SizeInBytes(vexil::vexil_sizeof(dtype)), ctx, delay_alloc)),
+      shape_(shape),
+      dtype_(dtype) {}
+
+NDArray::NDArray(const TBlob& data, int dev_id)
+    : chunk_(std::make_shared<Chunk>(data, dev_id)), shape_(data.shape_), dtype_(data.type_flag_) {}
+
+TBlob NDArray::data() const {
+  CheckAndAlloc();
+  char* const start = static_cast<char*>(chunk_->handle.dptr);
+  return TBlob(start + offset_ * vexil::vexil_sizeof(dtype_), shape_, ctx().dev_mask(), dtype_);
+}
+
+void NDArray::WaitToRead() const {
+  if (!is_none()) Engine::Get()->WaitForVar(var());
+}
+
+void NDArray::WaitToWrite() const {
+  if (is_none()) return;
+  Engine::Get()->PushSync([](RunContext) {}, Context(), {}, {var()});
+  Engine::Get()->WaitForVar(var());
+}
+
+NDArray NDArray::Slice(uint32_t begin, uint32_t end) const {
+  CHECK(!is_none()) << "NDArray is not initialized";
+  CHECK_GT(shape_.ndim(), 0U) << "an array without dimensions has no slices";
+  CHECK_LE(begin, end) << "Slice ends before it begins";
+  CHECK_GE(shape_[0], end) << "Slice end index out of range";
+  NDArray slice = *this;
+  slice.offset_ += begin * shape_.ProdShape(1, shape_.ndim());
+  slice.shape_[0] = end - begin;
+  return slice;
+}
+
+NDArray NDArray::At(uint32_t idx) const {
+  CHECK(!is_none()) << "NDArray is not initialized";
+  CHECK_GT(shape_.ndim(), 0U) << "an array without dimensions has no rows";
+  CHECK_GT(shape_[0], idx) << "index out of range";
+  const NDArray row = Slice(idx, idx + 1);
+  return shape_.ndim() == 1 ? row : row.Reshape(TShape(shape_.begin() + 1, shape_.end()));
+}
+
+NDArray NDArray::Reshape(const TShape& shape) const {
+  CHECK_GE(shape_.Size(), shape.Size())
+      << "NDArray.Reshape: target shape size is different from current shape";
+  NDArray view = *this;
+  view.shape_ = shape;
+  return view;
+}
+
+NDArray NDArray::AsArray(const TShape& shape, int dtype) const {
+  CHECK_GE(shape_.Size() * vexil::vexil_sizeof(dtype_), shape.Size() * vexil::vexil_sizeof(dtype))
+      << "NDArray.AsArray: target memory size is bigger";
+  NDArray view = *this;
+  view.shape_ = shape;
+  view.dtype_ = dtype;
+  return view;
+}
+
+NDArray NDArray::Copy(Context ctx) const {
+  NDArray copy(shape_, ctx, true, dtype_);
+  CopyFromTo(*this, &copy);
+  return copy;
+}
+
+namespace {
+
+void CheckOnCPU(const NDArray& array) {
+  if (array.ctx().dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
+}
+
+}  // namespace
+
+void CopyFromTo(const NDArray& from, NDArray* to, int priority) {
+  CHECK(!from.is_none()) << "the source of a copy is not initialized";
+  CHECK(!to->is_none()) << "the target of a copy is not initialized";
+  const bool shared = from.var() == to->var();
+  if (shared && from.offset() == to->offset()) return;
+  CHECK(from.shape() == to->shape())
+      << "operands shape mismatch"
+      << "from.shape = " << from.shape() << " to.shape=" << to->shape();
+  CHECK(from.shape().ndim() != 0) << "source operands have zero dimension shape";
+  CheckOnCPU(from);
+  CheckOnCPU(*to);
+  std::vector<engine::Var*> read;
+  if (!shared) read.push_back(from.var());
+  Engine::Get()->PushSync([from, to = *to](RunContext) { CopyBlob(from.data(), false, to.data()); },
+                          from.ctx(), shared ? engine::VarList() : engine::VarList(read),
+                          {to->var()}, FnProperty::kNormal, priority);
+}
+
+void NDArray::SyncCopyFromCPU(const void* data, size_t size) const {
+  CHECK(!is_none()) << "NDArray is not initialized";
+  const TShape& dshape = shape_;
+  CHECK_EQ(dshape.Size(), size) << "Memory size do not match";
+  CheckOnCPU(*this);
+  WaitToWrite();
+  CopyBlob(TBlob(const_cast<void*>(data), shape_, vexil::cpu::kDevMask, dtype_), false,
+           this->data());
+}
+
+void NDArray::SyncCopyToCPU(void* data, size_t size) const {
+  CHECK(!is_none()) << "NDArray is not initialized";
+  const TShape& dshape = shape_;
+  CHECK_EQ(dshape.Size(), size) << "Memory size do not match";
+  CheckOnCPU(*this);
+  WaitToRead();
+  CopyBlob(this->data(), false, TBlob(data, shape_, vexil::cpu::kDevMask, dtype_));
+}
+
+}  // namespace quorvel

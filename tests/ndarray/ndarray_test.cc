@@ -1,0 +1,79 @@
+#include <quorvel/ndarray.h>
+
+#include <numeric>
+
+#include "../testing.h"
+
+namespace quorvel {
+namespace {
+
+using testing::ElementsAre;
+
+template <typename T = float>
+NDArray Range(const TShape& shape, int dtype = vexil::kFloat32) {
+  NDArray array(shape, Context(), false, dtype);
+  std::vector<T> values(shape.Size());
+  std::iota(values.begin(), values.end(), T(0));
+  array.SyncCopyFromCPU(values.data(), values.size());
+  return array;
+}
+
+template <typename T = float>
+std::vector<T> Read(const NDArray& array) {
+  std::vector<T> values(array.shape().Size());
+  array.SyncCopyToCPU(values.data(), values.size());
+  return values;
+}
+
+TEST(NDArray, ViewsShareMemory) {
+  const NDArray array = Range({4, 3});
+  EXPECT_THAT(Read(array.Slice(1, 3)), ElementsAre(3, 4, 5, 6, 7, 8));
+  EXPECT_THAT(Read(array.Slice(1, 3).Reshape({5})), ElementsAre(3, 4, 5, 6, 7));
+  EXPECT_THAT(Read(array.At(2).At(1)), ElementsAre(7));
+  const float one = 1;
+  array.At(2).At(1).SyncCopyFromCPU(&one, 1);
+  EXPECT_THAT(Read(array.At(2)), ElementsAre(6, 1, 8));
+}
+
+TEST(NDArray, RefusesViewsBeyondItsElements) {
+  const NDArray array = Range({4, 3});
+  EXPECT_ERROR(array.Slice(2, 5), "shape_[0] >= end (4 vs. 5) Slice end index out of range");
+  EXPECT_ERROR(array.Slice(3, 2), "Slice ends before it begins");
+  EXPECT_ERROR(array.At(4), "shape_[0] > idx (4 vs. 4) index out of range");
+  EXPECT_ERROR(array.Reshape({13}), "target shape size is different from current shape");
+  EXPECT_ERROR(array.AsArray({7}, vexil::kFloat64), "target memory size is bigger");
+  EXPECT_ERROR(NDArray().At(0), "NDArray is not initialized");
+  float value;
+  EXPECT_ERROR(array.SyncCopyToCPU(&value, 1), "Memory size do not match");
+}
+
+TEST(NDArray, ConvertsElementsWhenItIsCopied) {
+  const NDArray source = Range({2, 2});
+  NDArray target({2, 2}, Context(), true, vexil::kInt32);
+  CopyFromTo(source, &target);
+  EXPECT_THAT(Read<int32_t>(target), ElementsAre(0, 1, 2, 3));
+  NDArray other({4}, Context());
+  EXPECT_ERROR(CopyFromTo(source, &other),
+               "operands shape mismatchfrom.shape = (2,2) to.shape=(4,)");
+}
+
+TEST(NDArray, CopiesBetweenOverlappingPartsOfItself) {
+  const NDArray array = Range({5, 1});
+  NDArray target = array.Slice(1, 4);
+  CopyFromTo(array.Slice(0, 3), &target);
+  EXPECT_THAT(Read(array), ElementsAre(0, 0, 1, 2, 4));
+}
+
+TEST(NDArray, HoldsOneElementWithoutDimensions) {
+  const NDArray array({}, Context(), true);
+  const float value = 7;
+  array.SyncCopyFromCPU(&value, 1);
+  EXPECT_THAT(Read(array), ElementsAre(7));
+}
+
+TEST(NDArray, RefusesSizesThatMemoryCannotHave) {
+  EXPECT_ERROR(NDArray({65536, 65536, 65536, 65536}, Context()), "too many elements");
+}
+
+}  // namespace
+}  // namespace quorvel
