@@ -186,7 +186,7 @@ TEST(CachedInputSplit, ReadsItsSourceOnce) {
   const std::string path = WriteRecords(dir / "source", records);
   const std::string uri = path + "#" + dir / "cache";
   // A pass that is given up leaves no cache file that others could take for complete.
-  InputSplit::Create(uri, 1, 2, "recordio");
+  InputSplit::Create(uri, 0, 1, "recordio");
   {
     const auto split = InputSplit::Create(uri, 0, 1, "recordio");
     InputSplit::Blob blob;
