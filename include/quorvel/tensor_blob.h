@@ -60,6 +60,16 @@ class TBlob {
     return static_cast<DType*>(dptr_);
   }
 
+  /*! \brief The first element, for kernels that need no tensor; checked as for one. */
+  template <typename Device, typename DType>
+  DType* Typed() const {
+    CHECK(Device::kDevMask == dev_mask_) << "TBlob.get: device type do not match specified type";
+    CHECK(vexil::DataType<DType>::kFlag == type_flag_)
+        << "TBlob.get_with_shape: data type do not match specified type."
+        << "Expected: " << type_flag_ << " v.s. given " << vexil::DataType<DType>::kFlag;
+    return static_cast<DType*>(dptr_);
+  }
+
   /*! \brief A tensor of the blob's own shape and stride. */
   template <typename Device, int dim, typename DType>
   vexil::Tensor<Device, dim, DType> get(vexil::Stream<Device>* stream = nullptr) const {
@@ -93,15 +103,6 @@ class TBlob {
   /*! \brief The row length of a shape; one element for a shape without dimensions. */
   static uint32_t LastDimension(const TShape& shape) {
     return shape.ndim() == 0 ? 1 : shape[shape.ndim() - 1];
-  }
-
-  template <typename Device, typename DType>
-  DType* Typed() const {
-    CHECK(Device::kDevMask == dev_mask_) << "TBlob.get: device type do not match specified type";
-    CHECK(vexil::DataType<DType>::kFlag == type_flag_)
-        << "TBlob.get_with_shape: data type do not match specified type."
-        << "Expected: " << type_flag_ << " v.s. given " << vexil::DataType<DType>::kFlag;
-    return static_cast<DType*>(dptr_);
   }
 };
 

@@ -35,9 +35,9 @@ namespace op {
 /*! \brief The elements of an operand, or the number that stands in for them. */
 template <typename DType>
 const DType* Elements(const TBlob& blob, size_t size) {
-  const DType* data = blob.dptr<DType>();
-  CHECK_EQ(blob.Size(), size) << "an operand has another number of elements than the result";
-  return data;
+  CHECK_EQ(blob.Size(), size) << "Assignment: Shape of Tensors are not consistent with target, "
+                              << "eshape: (" << blob.Size() << ",) dshape:(" << size << ",)";
+  return blob.Typed<vexil::cpu, DType>();
 }
 template <typename DType>
 DType Elements(DType number, size_t size) {
@@ -53,7 +53,7 @@ template <typename OP, typename DType, typename... In>
 void Elementwise(OpReqType req, const TBlob& out, const In&... in) {
   if (req == kNullOp) return;
   const size_t size = out.Size();
-  vexil::Map<OP>(req == kAddTo, size, out.dptr<DType>(), Elements<DType>(in, size)...);
+  vexil::Map<OP>(req == kAddTo, size, out.Typed<vexil::cpu, DType>(), Elements<DType>(in, size)...);
 }
 
 /*! \brief "FCompute<cpu>" of an operator of one array. */
@@ -65,6 +65,11 @@ void UnaryCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
     Elementwise<OP, decltype(type)>(req[0], outputs[0], inputs[0]);
   });
 }
+
+/*! \brief "FCompute<cpu>" that copies the first input, unless the output is that memory already. */
+void IdentityCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
+                     const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
+                     const std::vector<TBlob>& outputs);
 
 /*! \brief "FCompute<cpu>" of an operator of two arrays of one shape. */
 template <typename OP>
@@ -117,12 +122,15 @@ inline zorbel::FInplaceOption Inplace(std::vector<std::pair<int, int>> pairs) {
 }
 
 /*! \brief Registers an operator of one array whose result may take its memory. */
-#define REGISTER_UNARY(name, OP)                                             \
+#define REGISTER_UNARY(name, OP) REGISTER_UNARY_COMPUTE(name, UnaryCompute<OP>)
+
+/*! \brief The same with an "FCompute<cpu>" of its own. */
+#define REGISTER_UNARY_COMPUTE(name, compute)                                \
   ZORBEL_REGISTER_OP(name)                                                   \
       .set_attr<zorbel::FInferShape>("FInferShape", ElemwiseShape<1, 1>)     \
       .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<1, 1>)        \
       .set_attr<zorbel::FInplaceOption>("FInplaceOption", Inplace({{0, 0}})) \
-      .set_attr<FCompute>("FCompute<cpu>", UnaryCompute<OP>)                 \
+      .set_attr<FCompute>("FCompute<cpu>", compute)                          \
       .add_argument("data", "ndarray-or-symbol", "The input")
 
 /*! \brief Registers an operator of two arrays, lhs and rhs, of one shape and type. */

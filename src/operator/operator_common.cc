@@ -49,6 +49,13 @@ void AssignShape(std::vector<TShape>* shapes, size_t index, const TShape& inferr
   throw InferShapeError(os.str(), static_cast<int>(index));
 }
 
+void AssignType(std::vector<int>* types, size_t index, int inferred) {
+  if (type_assign(&(*types)[index], inferred)) return;
+  std::ostringstream os;
+  os << "Type inconsistent, Provided=" << (*types)[index] << ", inferred type=" << inferred;
+  throw InferTypeError(os.str(), static_cast<int>(index));
+}
+
 namespace {
 
 /*! \brief Merges all inputs and outputs into one value and writes it back to each of them. */

@@ -32,12 +32,27 @@ void ParamParser(zorbel::NodeAttrs* attrs) {
   attrs->parsed = std::move(param);
 }
 
+/*! \brief Lets a parameter that is a type flag be given as the name of the element type. */
+inline kestro::parameter::FieldEntry<int>& AddTypeNames(kestro::parameter::FieldEntry<int>& field) {
+  return field.add_enum("float32", vexil::kFloat32)
+      .add_enum("float64", vexil::kFloat64)
+      .add_enum("float16", vexil::kFloat16)
+      .add_enum("uint8", vexil::kUint8)
+      .add_enum("int32", vexil::kInt32);
+}
+
 // Inference. A shape without dimensions is unknown, and so are a dimension 0 and a type -1.
 
 /*! \brief The error of shape inference; `index` is the input or output that does not fit. */
 struct InferShapeError : public kestro::Error {
   int index;
   InferShapeError(const std::string& message, int index) : Error(message), index(index) {}
+};
+
+/*! \brief The same for type inference. */
+struct InferTypeError : public kestro::Error {
+  int index;
+  InferTypeError(const std::string& message, int index) : Error(message), index(index) {}
 };
 
 /*! \brief Whether any part of the shape is unknown. */
@@ -50,6 +65,8 @@ bool type_assign(int* target, int source);
 
 /*! \brief shape_assign to entry `index` of a list; a contradiction is an InferShapeError. */
 void AssignShape(std::vector<TShape>* shapes, size_t index, const TShape& inferred);
+/*! \brief type_assign to entry `index` of a list; a contradiction is an InferTypeError. */
+void AssignType(std::vector<int>* types, size_t index, int inferred);
 
 /*! \brief Gives all inputs and outputs one shape; false while it is not fully known. */
 bool SameShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in, std::vector<TShape>* out);

@@ -24,6 +24,8 @@
 
 /*! \brief Ends a description with the place of the registration. */
 #define DEFINED_HERE "\n\nDefined in " __FILE__ ":L" DEFINED_HERE_TEXT(__LINE__)
+/*! \brief The older form, which the operators keep that have always had it. */
+#define FROM_HERE "\n\nFrom:" __FILE__ ":" DEFINED_HERE_TEXT(__LINE__)
 #define DEFINED_HERE_TEXT(line) DEFINED_HERE_TEXT_OF(line)
 #define DEFINED_HERE_TEXT_OF(line) #line
 

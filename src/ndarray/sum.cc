@@ -1,0 +1,48 @@
+#include "ndarray/sum.h"
+
+#include <vexil/vexil.h>
+
+#include <algorithm>
+
+namespace quorvel {
+namespace {
+
+/*! \brief Elements that are summed at once: their sums stay in the nearest cache. */
+constexpr size_t kBlock = 1024;
+
+template <typename DType>
+void SumBlock(const std::vector<const DType*>& source, size_t begin, size_t count, DType* out) {
+  alignas(64) DType sum[kBlock];
+  std::copy_n(source[0] + begin, count, sum);
+  for (size_t k = 1; k < source.size(); ++k) {
+    const DType* const next = source[k] + begin;
+    for (size_t i = 0; i < count; ++i) sum[i] = vexil::op::plus::Map(sum[i], next[i]);
+  }
+  std::copy_n(sum, count, out + begin);
+}
+
+}  // namespace
+
+void SumBlobs(const std::vector<TBlob>& source, bool add, const TBlob& out) {
+  vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
+    using DType = decltype(type);
+    const size_t size = out.Size();
+    DType* const target = out.dptr<DType>();
+    std::vector<const DType*> arrays;
+    for (const TBlob& blob : source) {
+      CHECK_EQ(blob.Size(), size) << "the summed arrays differ in size";
+      arrays.push_back(blob.dptr<DType>());
+    }
+    CHECK(!arrays.empty()) << "there is nothing to sum";
+    // The sum of a few arrays is added at the end, more of them one after another. Half precision,
+    // which narrows after every addition, shows the difference.
+    if (add) arrays.insert(arrays.size() <= 4 ? arrays.end() : arrays.begin(), target);
+    kestro::ParallelForMeasured((size + kBlock - 1) / kBlock, 8, [&](size_t begin, size_t end) {
+      for (size_t i = begin * kBlock; i < std::min(size, end * kBlock); i += kBlock) {
+        SumBlock(arrays, i, std::min(kBlock, size - i), target);
+      }
+    });
+  });
+}
+
+}  // namespace quorvel

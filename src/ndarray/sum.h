@@ -1,0 +1,18 @@
+/*! \file sum.h
+ *  \brief The sum of any number of arrays in one pass over their memory. */
+#pragma once
+
+#include <quorvel/tensor_blob.h>
+
+#include <vector>
+
+namespace quorvel {
+
+/*!
+ * \brief Stores the sum of at least one source in `out`, or adds it to what is there.
+ *
+ * All have one element type and size. `out` may be one of the sources.
+ */
+void SumBlobs(const std::vector<TBlob>& source, bool add, const TBlob& out);
+
+}  // namespace quorvel

@@ -1,0 +1,155 @@
+// Operators that make an array out of nothing.
+#include "operator/tensor/init_op.h"
+
+#include <vexil/range.h>
+
+#include <cmath>
+
+#include "operator/elemwise.h"
+
+namespace quorvel {
+namespace op {
+namespace {
+
+using zorbel::NodeAttrs;
+
+/*! \brief "FInferShape": the parameter `shape`, or else what the output has already. */
+template <typename Param>
+bool InitShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
+               std::vector<TShape>* out_attrs) {
+  AssignShape(out_attrs, 0, kestro::get<Param>(attrs.parsed).shape);
+  return true;
+}
+
+/*! \brief "FInferType": the parameter `dtype`, or else what the output has already. */
+template <typename Param>
+bool InitType(const NodeAttrs& attrs, std::vector<int>* in_attrs, std::vector<int>* out_attrs) {
+  AssignType(out_attrs, 0, kestro::get<Param>(attrs.parsed).dtype);
+  return true;
+}
+
+template <int value>
+void FillCompute(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
+                 const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+  vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
+    using DType = decltype(type);
+    Elementwise<vexil::op::identity, DType>(req[0], outputs[0], DType(value));
+  });
+}
+
+#define REGISTER_FILL(name, value)                                          \
+  ZORBEL_REGISTER_OP(name)                                                  \
+      .set_num_inputs(0)                                                    \
+      .set_attr_parse_fn(ParamParser<InitOpParam>)                          \
+      .set_attr<zorbel::FInferShape>("FInferShape", InitShape<InitOpParam>) \
+      .set_attr<zorbel::FInferType>("FInferType", InitType<InitOpParam>)    \
+      .set_attr<FCompute>("FCompute<cpu>", FillCompute<value>)              \
+      .add_arguments(InitOpParam::__MANAGER__()->GetFieldInfo())
+
+REGISTER_FILL("_zeros", 0).describe("fill target with zeros");
+REGISTER_FILL("_ones", 1).describe("fill target with ones");
+
+struct RangeParam : kestro::Parameter<RangeParam> {
+  float start;
+  kestro::optional<float> stop;
+  float step;
+  int repeat;
+  std::string ctx;
+  int dtype;
+
+  KESTRO_DECLARE_PARAMETER(RangeParam) {
+    KESTRO_DECLARE_FIELD(start).describe(
+        "Start of interval. The interval includes this value. The default start value is 0.");
+    KESTRO_DECLARE_FIELD(stop)
+        .set_default(kestro::optional<float>())
+        .describe(
+            "End of interval. The interval does not include this value, except in some cases "
+            "where step is not an integer and floating point round-off affects the length of out.");
+    KESTRO_DECLARE_FIELD(step).set_default(1).describe("Spacing between values.");
+    KESTRO_DECLARE_FIELD(repeat).set_default(1).describe(
+        "The repeating time of all elements. E.g repeat=3, the element a will be repeated three "
+        "times --> a, a, a.");
+    KESTRO_DECLARE_FIELD(ctx).set_default("").describe(
+        "Context of output, in format [cpu|gpu|cpu_pinned](n).Only used for imperative calls.");
+    AddTypeNames(KESTRO_DECLARE_FIELD(dtype))
+        .set_default(vexil::kFloat32)
+        .describe("Target data type.");
+  }
+};
+
+void RangeParamParser(NodeAttrs* attrs) {
+  RangeParam param;
+  param.Init(attrs->dict);
+  if (!param.stop) {
+    // A single bound is the end of the range.
+    param.stop = param.start;
+    param.start = 0;
+  }
+  attrs->parsed = param;
+}
+
+bool RangeShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
+                std::vector<TShape>* out_attrs) {
+  const RangeParam& param = kestro::get<RangeParam>(attrs.parsed);
+  CHECK_NE(param.step, 0) << "Range does not support step=0, received " << param.step;
+  CHECK(param.repeat > 0) << "Range only supports repeat > 0, received " << param.repeat;
+  if (param.step > 0) {
+    CHECK(param.start < param.stop.value())
+        << "Range does not support (start, stop, step) = "
+        << "(" << param.start << "," << param.stop.value() << "," << param.step << ")";
+  } else {
+    CHECK(param.start > param.stop.value())
+        << "Range does not support (start, stop, step)= "
+        << "(" << param.start << "," << param.stop.value() << "," << param.step << ")";
+  }
+  const float values = std::ceil((param.stop.value() - param.start) / param.step);
+  const double length = static_cast<double>(values) * param.repeat;
+  CHECK(length < 4294967296.0) << "A range of " << length << " elements is too long";
+  AssignShape(out_attrs, 0, TShape({static_cast<uint32_t>(length)}));
+  return true;
+}
+
+struct RangeElement {
+  template <typename T>
+  static T Map(T number, T start, T step) {
+    return start + number * step;
+  }
+};
+
+/*! \brief Computes the elements in the precision of Real. */
+template <typename Real, typename DType>
+void FillRange(const RangeParam& param, OpReqType req, const TBlob& out) {
+  vexil::Map<RangeElement>(req == kAddTo, out.Size(), out.dptr<DType>(),
+                           vexil::Counter<Real>{static_cast<size_t>(param.repeat)},
+                           Real{param.start}, Real{param.step});
+}
+
+void RangeCompute(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
+                  const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+  if (req[0] == kNullOp) return;
+  const RangeParam& param = kestro::get<RangeParam>(attrs.parsed);
+  const bool whole = std::trunc(param.start) == param.start && std::trunc(param.step) == param.step;
+  vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
+    using DType = decltype(type);
+    // Single precision would repeat numbers above 2^24. With fractions it stays for integers: there
+    // 10 * 0.7 is 7, while the double nearest to the float 0.7 gives less.
+    if (std::is_same_v<DType, double> || (std::is_same_v<DType, int32_t> && whole)) {
+      FillRange<double, DType>(param, req[0], outputs[0]);
+    } else {
+      FillRange<float, DType>(param, req[0], outputs[0]);
+    }
+  });
+}
+
+ZORBEL_REGISTER_OP("_arange")
+    .describe("Return evenly spaced values within a given interval.")
+    .set_num_inputs(0)
+    .set_attr_parse_fn(RangeParamParser)
+    .set_attr<zorbel::FInferShape>("FInferShape", RangeShape)
+    .set_attr<zorbel::FInferType>("FInferType", InitType<RangeParam>)
+    .set_attr<FCompute>("FCompute<cpu>", RangeCompute)
+    .add_arguments(RangeParam::__MANAGER__()->GetFieldInfo());
+
+}  // namespace
+}  // namespace op
+}  // namespace quorvel
