@@ -1,0 +1,44 @@
+#include <gtest/gtest.h>
+#include <vexil/blas.h>
+
+#include <algorithm>
+#include <future>
+#include <vector>
+
+namespace {
+
+using Matrix = std::vector<double>;
+
+TEST(Gemm, StoresAddsAndTransposes) {
+  const Matrix a = {1, 2, 3, 4, 5, 6}, a_transposed = {1, 4, 2, 5, 3, 6};
+  const Matrix b = {1, 0, 2, 1, 0, 1}, b_transposed = {1, 2, 0, 0, 1, 1};
+  Matrix c(4, 10);
+  vexil::Gemm(false, false, 2, 2, 3, a.data(), 3, b.data(), 2, false, c.data(), 2);
+  EXPECT_EQ(c, (Matrix{5, 5, 14, 11}));
+  vexil::Gemm(true, true, 2, 2, 3, a_transposed.data(), 2, b_transposed.data(), 3, true, c.data(),
+              2);
+  EXPECT_EQ(c, (Matrix{10, 10, 28, 22}));
+  vexil::Gemm(false, false, 2, 2, 0, a.data(), 0, b.data(), 2, false, c.data(), 2);
+  EXPECT_EQ(c, Matrix(4, 0)) << "a sum of nothing";
+}
+
+TEST(Gemm, ServesSeveralThreadsAtOnce) {
+  constexpr size_t kSize = 40;
+  std::vector<std::future<size_t>> wrong;
+  for (size_t thread = 1; thread <= 8; ++thread) {
+    wrong.push_back(std::async(std::launch::async, [thread] {
+      const Matrix a(kSize * kSize, thread), b(kSize * kSize, 1);
+      size_t wrong = 0;
+      for (int i = 0; i < 5000; ++i) {
+        Matrix c(kSize * kSize);
+        vexil::Gemm(false, false, kSize, kSize, kSize, a.data(), kSize, b.data(), kSize, false,
+                    c.data(), kSize);
+        wrong += c != Matrix(kSize * kSize, kSize * thread);
+      }
+      return wrong;
+    }));
+  }
+  for (auto& products : wrong) EXPECT_EQ(products.get(), 0u);
+}
+
+}  // namespace
