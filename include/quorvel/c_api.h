@@ -298,11 +298,8 @@ int QVNDArrayLoadFromRawBytes(const void* buf, size_t size, QVNDArrayHandle* out
 
 /*!
  * \brief Runs an operator on arrays.
- *
- * Get the operator from ZBGetOpHandle() of zorbel/c_api.h or from
- * QVSymbolListAtomicSymbolCreators(). Layers such as "Convolution" are found after the first call
- * of a function that lists the operators.
- * \param op The operator.
+ * \param op The operator, from ZBGetOpHandle() of zorbel/c_api.h or from
+ *           QVSymbolListAtomicSymbolCreators().
  * \param num_inputs Number of inputs.
  * \param inputs The input arrays. Those that the operator updates, such as the moving averages of
  *               BatchNorm, are written.
@@ -380,7 +377,11 @@ int QVFuncInvokeEx(QVFunctionHandle fun, const QVNDArrayHandle* use_vars, const 
                    const QVNDArrayHandle* mutate_vars, int num_params,
                    const char* const* param_keys, const char* const* param_vals);
 
-/* ---- Operators and symbols ---- */
+/* ---- Operators and symbols ----
+ *
+ * Layers, such as "Convolution", are known from the first call of QVListAllOpNames() or
+ * QVSymbolListAtomicSymbolCreators() on. Make it at the start of a program, before other threads
+ * work with operators. */
 
 /*!
  * \brief Lists the names of all operators, aliases included, in ascending order.
@@ -593,9 +594,8 @@ int QVSymbolSaveToJSON(QVSymbolHandle symbol, const char** out_json);
 int QVSymbolSaveToFile(QVSymbolHandle symbol, const char* fname);
 
 /*!
- * \brief Reads a symbol from JSON text, also of older versions.
- *
- * Call QVListAllOpNames() once before the first load: it makes the layers known.
+ * \brief Reads a symbol from JSON text, also of older versions. Its operators must be known by
+ *        then, layers included.
  * \param json The text.
  * \param out Receives the symbol.
  */

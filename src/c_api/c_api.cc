@@ -1,6 +1,7 @@
 // Errors, random numbers, shutdown, array functions, and what this build does not have.
 
 #include <quorvel/c_api.h>
+#include <quorvel/engine.h>
 #include <zorbel/c_api.h>
 
 #include "c_api/c_api_common.h"
@@ -8,6 +9,10 @@
 using namespace quorvel;
 
 const char* QVGetLastError() { return ZBGetLastError(); }
+
+int QVNotifyShutdown() {
+  return Guard([&] { Engine::Get()->NotifyShutdown(); });
+}
 
 // Array functions.
 
@@ -61,6 +66,11 @@ int QVFuncInvokeEx(QVFunctionHandle fun, const QVNDArrayHandle* use_vars, const 
       return reinterpret_cast<NDArray**>(const_cast<QVNDArrayHandle*>(handles));
     };
     if (entry.num_scalars != 0) CHECK_NOTNULL(scalar_args);
+    CHECK_GE(num_params, 0);
+    for (int i = 0; i < num_params; ++i) {
+      CHECK_NOTNULL(CHECK_NOTNULL(param_keys)[i]);
+      CHECK_NOTNULL(CHECK_NOTNULL(param_vals)[i]);
+    }
     entry.body(arrays(use_vars, entry.num_use_vars, "use_vars"), const_cast<float*>(scalar_args),
                arrays(mutate_vars, entry.num_mutate_vars, "mutate_vars"), num_params,
                const_cast<char**>(param_keys), const_cast<char**>(param_vals));

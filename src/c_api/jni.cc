@@ -43,7 +43,10 @@ class Appender {
     env_->DeleteLocalRef(env_->CallObjectMethod(list, append_, element));
     env_->DeleteLocalRef(element);
   }
-  void operator()(jobject list, const char* text) const { (*this)(list, env_->NewStringUTF(text)); }
+  /*! \brief Appends a text, unless an earlier step has failed. */
+  void operator()(jobject list, const char* text) const {
+    if (!env_->ExceptionCheck()) (*this)(list, env_->NewStringUTF(text));
+  }
 
  private:
   JNIEnv* env_;
@@ -92,7 +95,7 @@ JNIEXPORT jint JNICALL Java_ml_kestro_quorvel_init_LibInfo_qvSymbolGetAtomicSymb
   env->SetObjectField(description_ref, text_value, env->NewStringUTF(description));
   env->SetObjectField(key_var_num_args_ref, text_value, env->NewStringUTF(key_var_num_args));
   env->SetIntField(arg_count_ref, int_value, static_cast<jint>(arg_count));
-  for (uint32_t i = 0; i < arg_count && lookup.ok(); ++i) {
+  for (uint32_t i = 0; i < arg_count; ++i) {
     append(arg_name_list, arg_names[i]);
     append(arg_type_list, arg_types[i]);
     append(arg_description_list, arg_descriptions[i]);
@@ -108,7 +111,7 @@ JNIEXPORT jint JNICALL Java_ml_kestro_quorvel_init_LibInfo_qvListAllOpNames(JNIE
   if (status != 0) return status;
   const Lookup lookup(env);
   const Appender append(env, lookup);
-  for (uint32_t i = 0; i < count && lookup.ok(); ++i) append(name_list, names[i]);
+  for (uint32_t i = 0; i < count; ++i) append(name_list, names[i]);
   return status;
 }
 

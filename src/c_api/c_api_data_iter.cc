@@ -1,0 +1,80 @@
+#include <quorvel/c_api.h>
+#include <quorvel/io.h>
+
+#include <memory>
+
+#include "c_api/c_api_common.h"
+
+using namespace quorvel;
+
+using DataIter = IIterator<DataBatch>;
+
+int QVListDataIters(uint32_t* out_size, QVDataIterCreator** out_array) {
+  return Guard([&] { zorbel::ReturnRegistry<DataIteratorReg>(out_size, out_array); });
+}
+
+int QVDataIterGetIterInfo(QVDataIterCreator creator, const char** name, const char** description,
+                          uint32_t* num_args, const char*** arg_names, const char*** arg_type_infos,
+                          const char*** arg_descriptions) {
+  return Guard([&] {
+    QVAPIThreadLocalEntry::Get()->ReturnInfo(Deref<const DataIteratorReg>(creator, "creator"), name,
+                                             description, num_args, arg_names, arg_type_infos,
+                                             arg_descriptions);
+  });
+}
+
+int QVDataIterCreateIter(QVDataIterCreator creator, uint32_t num_param, const char* const* keys,
+                         const char* const* vals, QVDataIterHandle* out) {
+  return Guard([&] {
+    CHECK_NOTNULL(out);
+    std::unique_ptr<DataIter> iter = Deref<const DataIteratorReg>(creator, "creator").body();
+    iter->Init(zorbel::TextPairs(num_param, keys, vals));
+    *out = iter.release();
+  });
+}
+
+int QVDataIterFree(QVDataIterHandle iter) {
+  delete static_cast<DataIter*>(iter);
+  return 0;
+}
+
+int QVDataIterBeforeFirst(QVDataIterHandle iter) {
+  return Guard([&] { Deref<DataIter>(iter, "iter").BeforeFirst(); });
+}
+
+int QVDataIterNext(QVDataIterHandle iter, int* out) {
+  return Guard([&] {
+    CHECK_NOTNULL(out);
+    *out = Deref<DataIter>(iter, "iter").Next() ? 1 : 0;
+  });
+}
+
+int QVDataIterGetData(QVDataIterHandle iter, QVNDArrayHandle* out) {
+  return Guard([&] { ReturnObject(Deref<DataIter>(iter, "iter").Value().data.at(0), out); });
+}
+
+int QVDataIterGetLabel(QVDataIterHandle iter, QVNDArrayHandle* out) {
+  return Guard([&] {
+    const NDArray& label = Deref<DataIter>(iter, "iter").Value().data.at(1);
+    const TShape& shape = label.shape();
+    const bool one_each = shape.ndim() >= 2 && shape.ProdShape(1, shape.ndim()) == 1;
+    ReturnObject(one_each ? label.Reshape(TShape{shape[0]}) : label, out);
+  });
+}
+
+int QVDataIterGetIndex(QVDataIterHandle iter, const uint64_t** out_index, uint64_t* out_size) {
+  return Guard([&] {
+    CHECK_NOTNULL(out_index);
+    CHECK_NOTNULL(out_size);
+    const DataBatch& batch = Deref<DataIter>(iter, "iter").Value();
+    *out_index = batch.index.data();
+    *out_size = batch.index.size();
+  });
+}
+
+int QVDataIterGetPadNum(QVDataIterHandle iter, int* pad) {
+  return Guard([&] {
+    CHECK_NOTNULL(pad);
+    *pad = Deref<DataIter>(iter, "iter").Value().num_batch_padd;
+  });
+}

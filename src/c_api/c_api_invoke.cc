@@ -1,0 +1,346 @@
+// QVImperativeInvoke. Whoever computes operator by operator pays for this function at each step, so
+// it looks nothing up by name and leaves the memory of the outputs to the worker.
+
+#include <quorvel/c_api.h>
+#include <quorvel/engine.h>
+#include <quorvel/op_attr_types.h>
+#include <quorvel/operator.h>
+#include <quorvel/resource.h>
+#include <zorbel/node.h>
+#include <zorbel/op.h>
+#include <zorbel/op_attr_types.h>
+
+#include <algorithm>
+#include <memory>
+
+#include "c_api/c_api_common.h"
+
+namespace quorvel {
+namespace {
+
+using zorbel::NodeAttrs;
+using zorbel::Op;
+
+/*! \brief What a worker needs to run an operator. */
+struct Call {
+  NodeAttrs attrs;
+  Context ctx;
+  std::vector<NDArray> inputs;
+  std::vector<NDArray> outputs;
+  std::vector<Resource> requested;
+};
+
+void ParseParams(int num_inputs, int num_params, const char* const* keys, const char* const* vals,
+                 NodeAttrs* attrs) {
+  static const auto& num_inputs_key = Op::GetAttr<std::string>("key_var_num_args");
+  if (num_params > 0) {
+    CHECK_NOTNULL(keys);
+    CHECK_NOTNULL(vals);
+  }
+  for (int i = 0; i < num_params; ++i) {
+    attrs->dict.emplace(CHECK_NOTNULL(keys[i]), CHECK_NOTNULL(vals[i]));
+  }
+  if (num_inputs_key.count(attrs->op)) {
+    attrs->dict.emplace(num_inputs_key[attrs->op], std::to_string(num_inputs));
+  }
+  if (attrs->op->attr_parse_fn) attrs->op->attr_parse_fn(attrs);
+}
+
+std::string InputName(const NodeAttrs& attrs, size_t i) {
+  static const auto& input_names = Op::GetAttr<zorbel::FListInputNames>("FListInputNames");
+  if (input_names.count(attrs.op)) {
+    const std::vector<std::string> names = input_names[attrs.op](attrs);
+    if (i < names.size()) return names[i];
+  }
+  return "input " + std::to_string(i);
+}
+
+Context ChooseContext(const Call& call) {
+  Context ctx;
+  if (!call.inputs.empty()) {
+    ctx = call.inputs[0].ctx();
+  } else if (!call.outputs.empty() && !call.outputs[0].is_none()) {
+    ctx = call.outputs[0].ctx();
+  } else if (const auto it = call.attrs.dict.find("ctx"); it != call.attrs.dict.end()) {
+    ctx = Context::FromString(it->second);
+  }
+  return ctx.dev_type == Context::kCPUPinned ? Context() : ctx;
+}
+
+/*! \brief Infers the outputs, makes those that are missing and checks those that are given. */
+void InferOutputs(Call* call) {
+  static const auto& infershape = Op::GetAttr<zorbel::FInferShape>("FInferShape");
+  static const auto& infertype = Op::GetAttr<zorbel::FInferType>("FInferType");
+  const Op* op = call->attrs.op;
+  const NodeAttrs& attrs = call->attrs;
+  std::vector<NDArray>& ndoutputs = call->outputs;
+  const size_t infered_num_outputs = ndoutputs.size();
+  // These keep their memory from call to call.
+  QVAPIThreadLocalEntry* entry = QVAPIThreadLocalEntry::Get();
+
+  std::vector<TShape>& in_shapes = entry->arguments.shapes;
+  std::vector<TShape>& out_shapes = entry->outputs.shapes;
+  in_shapes.clear();
+  out_shapes.clear();
+  for (const NDArray& input : call->inputs) in_shapes.push_back(input.shape());
+  for (const NDArray& output : ndoutputs) out_shapes.push_back(output.shape());
+  CHECK(infershape.count(op)) << "Operator " << op->name << " is missing FInferShape attribute";
+  CHECK(infershape[op](attrs, &in_shapes, &out_shapes));
+  CHECK_EQ(out_shapes.size(), infered_num_outputs);
+  for (size_t i = 0; i < call->inputs.size(); ++i) {
+    CHECK_EQ(call->inputs[i].shape(), in_shapes[i])
+        << InputName(attrs, i) << " has the wrong shape for operator " << op->name;
+  }
+
+  std::vector<int>& in_types = entry->arguments.types;
+  std::vector<int>& out_types = entry->outputs.types;
+  in_types.clear();
+  out_types.clear();
+  for (const NDArray& input : call->inputs) in_types.push_back(input.dtype());
+  for (const NDArray& output : ndoutputs) out_types.push_back(output.dtype());
+  CHECK(infertype.count(op)) << "Operator " << op->name << " is missing FInferType attribute";
+  CHECK(infertype[op](attrs, &in_types, &out_types));
+  CHECK_EQ(out_types.size(), infered_num_outputs);
+
+  for (size_t i = 0; i < infered_num_outputs; ++i) {
+    if (ndoutputs[i].is_none()) {
+      ndoutputs[i] = NDArray(out_shapes[i], call->ctx, true, out_types[i]);
+      continue;
+    }
+    CHECK_EQ(ndoutputs[i].shape(), out_shapes[i])
+        << i << "th output has invalid shape. Expecting " << out_shapes[i] << " got "
+        << ndoutputs[i].shape() << " in operator " << op->name;
+    CHECK_EQ(ndoutputs[i].dtype(), out_types[i])
+        << i << "th output has invalid type. Expecting " << out_types[i] << " got "
+        << ndoutputs[i].dtype() << " in operator " << op->name;
+  }
+}
+
+/*!
+ * \brief Copies inputs that an output would overwrite while they are still read.
+ *  Where the operator can work in place, the same memory may be both.
+ */
+void SeparateFromOutputs(Call* call) {
+  static const auto& inplace_option = Op::GetAttr<zorbel::FInplaceOption>("FInplaceOption");
+  const Op* op = call->attrs.op;
+  const auto begin = [](const NDArray& a) { return a.offset() * vexil::vexil_sizeof(a.dtype()); };
+  const auto end = [](const NDArray& a) {
+    return (a.offset() + a.shape().Size()) * vexil::vexil_sizeof(a.dtype());
+  };
+  for (size_t i = 0; i < call->inputs.size(); ++i) {
+    for (size_t o = 0; o < call->outputs.size(); ++o) {
+      const NDArray& in = call->inputs[i];
+      const NDArray& out = call->outputs[o];
+      if (in.var() != out.var() || begin(in) >= end(out) || begin(out) >= end(in)) continue;
+      if (begin(in) == begin(out) && in.shape().Size() == out.shape().Size() &&
+          inplace_option.count(op)) {
+        const auto pairs = inplace_option[op](call->attrs);
+        const std::pair<int, int> pair(static_cast<int>(i), static_cast<int>(o));
+        if (std::find(pairs.begin(), pairs.end(), pair) != pairs.end()) continue;
+      }
+      call->inputs[i] = in.Copy(call->ctx);
+      break;
+    }
+  }
+}
+
+std::vector<uint32_t> MutatedInputs(const NodeAttrs& attrs, size_t num_inputs) {
+  static const auto& mutate = Op::GetAttr<zorbel::FMutateInputs>("FMutateInputs");
+  if (!mutate.count(attrs.op)) return {};
+  std::vector<uint32_t> positions = mutate[attrs.op](attrs);
+  std::sort(positions.begin(), positions.end());
+  if (!positions.empty())
+    CHECK_LT(positions.back(), num_inputs) << "in operator " << attrs.op->name;
+  return positions;
+}
+
+/*! \brief The variables of a call, each once and in one of the lists only, as the engine demands.
+ */
+struct Variables {
+  std::vector<engine::Var*> read, written;
+
+  Variables(const Call& call, const std::vector<uint32_t>& mutated_inputs) {
+    for (const Resource& resource : call.requested) written.push_back(resource.var);
+    for (const NDArray& output : call.outputs) written.push_back(output.var());
+    for (uint32_t i : mutated_inputs) written.push_back(call.inputs[i].var());
+    SortUnique(&written);
+    for (const NDArray& input : call.inputs) {
+      if (!std::binary_search(written.begin(), written.end(), input.var())) {
+        read.push_back(input.var());
+      }
+    }
+    SortUnique(&read);
+  }
+
+ private:
+  static void SortUnique(std::vector<engine::Var*>* vars) {
+    std::sort(vars->begin(), vars->end());
+    vars->erase(std::unique(vars->begin(), vars->end()), vars->end());
+  }
+};
+
+std::vector<TBlob> Blobs(const std::vector<NDArray>& arrays) {
+  std::vector<TBlob> blobs;
+  blobs.reserve(arrays.size());
+  for (const NDArray& array : arrays) blobs.push_back(array.data());
+  return blobs;
+}
+
+OpContext MakeOpContext(Call* call, RunContext run_ctx) {
+  OpContext ctx;
+  ctx.run_ctx = std::move(run_ctx);
+  ctx.requested = std::move(call->requested);
+  return ctx;
+}
+
+void PushKernel(const FCompute& compute, Call call, const Variables& vars) {
+  const Context exec_ctx = call.ctx;
+  Engine::Get()->PushAsync(
+      [compute, call = std::move(call)](RunContext run_ctx,
+                                        engine::CallbackOnComplete on_complete) mutable {
+        const std::vector<TBlob> outputs = Blobs(call.outputs);
+        compute(call.attrs, MakeOpContext(&call, std::move(run_ctx)), Blobs(call.inputs),
+                std::vector<OpReqType>(outputs.size(), kWriteTo), outputs);
+        on_complete();
+      },
+      exec_ctx, vars.read, vars.written);
+}
+
+/*! \brief Keeps a layer that finishes later until it has done so. */
+struct LayerCompletion {
+  std::unique_ptr<Operator> layer;
+  engine::CallbackOnComplete on_complete;
+
+  static void Run(Engine*, void* param, std::exception_ptr failure) {
+    const std::unique_ptr<LayerCompletion> self(static_cast<LayerCompletion*>(param));
+    self->on_complete(std::move(failure));
+  }
+};
+
+void PushLayer(std::unique_ptr<Operator> layer, Call call, std::vector<uint32_t> mutated_inputs,
+               const Variables& vars) {
+  const Context exec_ctx = call.ctx;
+  Engine::Get()->PushAsync(
+      [layer = std::move(layer), call = std::move(call),
+       mutated_inputs = std::move(mutated_inputs)](RunContext run_ctx,
+                                                   engine::CallbackOnComplete on_complete) mutable {
+        std::vector<TBlob> inputs, states;
+        for (size_t i = 0; i < call.inputs.size(); ++i) {
+          const bool is_state = std::binary_search(mutated_inputs.begin(), mutated_inputs.end(), i);
+          (is_state ? states : inputs).push_back(call.inputs[i].data());
+        }
+        const std::vector<TBlob> outputs = Blobs(call.outputs);
+        const std::vector<OpReqType> req(outputs.size(), kWriteTo);
+        OpContext ctx = MakeOpContext(&call, std::move(run_ctx));
+        if (layer->exec_type() != kExecAsync) {
+          layer->Forward(ctx, inputs, req, outputs, states);
+          on_complete();
+          return;
+        }
+        Operator* running = layer.get();
+        auto completion = std::make_unique<LayerCompletion>();
+        completion->layer = std::move(layer);
+        completion->on_complete = on_complete;
+        ctx.async_on_complete = {LayerCompletion::Run, on_complete.engine, completion.get()};
+        running->Forward(ctx, inputs, req, outputs, states);
+        // From here on it belongs to the layer, which may even have finished.
+        completion.release();
+      },
+      exec_ctx, vars.read, vars.written);
+}
+
+/*!
+ * \brief Checks everything that can be checked without running, then queues the work.
+ * \return The outputs, whose memory and values the work provides.
+ */
+std::vector<NDArray> Push(Call call) {
+  static const auto& fcpu = Op::GetAttr<FCompute>("FCompute<cpu>");
+  static const auto& fgpu = Op::GetAttr<FCompute>("FCompute<gpu>");
+  static const auto& createop = Op::GetAttr<FCreateLayerOp>("FCreateLayerOp");
+  const Op* op = call.attrs.op;
+  for (size_t i = 0; i < call.inputs.size(); ++i) {
+    CHECK(!call.inputs[i].is_none())
+        << InputName(call.attrs, i) << " of operator " << op->name << " is an array without memory";
+  }
+  call.ctx = ChooseContext(call);
+  InferOutputs(&call);
+  const auto& kernels = call.ctx.dev_type == Context::kGPU ? fgpu : fcpu;
+  const bool has_kernel = kernels.count(op) != 0;
+  CHECK(has_kernel || createop.count(op))
+      << "Operator " << op->name << " cannot be run; requires at least one of"
+      << " FCompute<xpu>, NDArrayFunction, FCreateOperator be registered";
+  std::unique_ptr<Operator> layer;
+  if (!has_kernel) {
+    const auto& inferred = QVAPIThreadLocalEntry::Get()->arguments;
+    layer.reset(createop[op](call.attrs, call.ctx, inferred.shapes, inferred.types));
+  }
+  std::vector<uint32_t> mutated_inputs = MutatedInputs(call.attrs, call.inputs.size());
+  SeparateFromOutputs(&call);
+
+  const Variables vars(call, mutated_inputs);
+  std::vector<NDArray> outputs = call.outputs;
+  if (has_kernel) {
+    PushKernel(kernels[op], std::move(call), vars);
+  } else {
+    PushLayer(std::move(layer), std::move(call), std::move(mutated_inputs), vars);
+  }
+  return outputs;
+}
+
+}  // namespace
+}  // namespace quorvel
+
+using namespace quorvel;
+
+int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandle* inputs,
+                       int* num_outputs, QVNDArrayHandle** outputs, int num_params,
+                       const char* const* param_keys, const char* const* param_vals) {
+  return Guard([&] {
+    static const auto& ndfunc = Op::GetAttr<FNDArrayFunction>("FNDArrayFunction");
+    CHECK_NOTNULL(num_outputs);
+    CHECK_NOTNULL(outputs);
+    zorbel::Node node;
+    node.attrs.op = &Deref<const Op>(op, "op");
+    ParseParams(num_inputs, num_params, param_keys, param_vals, &node.attrs);
+    const int infered_num_inputs = static_cast<int>(node.num_inputs());
+    CHECK_EQ(num_inputs, infered_num_inputs)
+        << "Expecting " << infered_num_inputs << " inputs, got " << num_inputs << " in operator "
+        << node.attrs.op->name;
+    const int infered_num_outputs = static_cast<int>(node.num_outputs());
+    const int num_visible_outputs = static_cast<int>(node.num_visible_outputs());
+    CHECK_LE(num_visible_outputs, infered_num_outputs);
+
+    Call call;
+    call.inputs = CopyArrays(inputs, num_inputs, "inputs");
+    const QVNDArrayHandle* given = *outputs;
+    if (given == nullptr) {
+      *num_outputs = num_visible_outputs;
+    } else {
+      CHECK(*num_outputs == infered_num_outputs || *num_outputs == num_visible_outputs)
+          << "Expecting " << infered_num_outputs << " (all) or " << num_visible_outputs
+          << " (visible only) outputs, got " << *num_outputs << " in operator "
+          << node.attrs.op->name;
+      call.outputs = CopyArrays(given, num_visible_outputs, "outputs");
+      for (int i = num_visible_outputs; i < *num_outputs; ++i) NotNull(given[i], "outputs");
+    }
+    // Hidden outputs are always made anew.
+    call.outputs.resize(infered_num_outputs);
+    call.attrs = std::move(node.attrs);
+
+    if (ndfunc.count(call.attrs.op)) {
+      ndfunc[call.attrs.op](call.attrs, call.inputs, &call.outputs);
+    } else {
+      call.outputs = Push(std::move(call));
+    }
+
+    if (given == nullptr) {
+      call.outputs.resize(num_visible_outputs);
+      uint32_t count;
+      QVAPIThreadLocalEntry::Get()->ReturnObjects(std::move(call.outputs), &count, outputs);
+    } else {
+      for (int i = 0; i < *num_outputs; ++i) {
+        *static_cast<NDArray*>(given[i]) = std::move(call.outputs[i]);
+      }
+    }
+  });
+}

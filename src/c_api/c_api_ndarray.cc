@@ -1,0 +1,122 @@
+#include <quorvel/c_api.h>
+#include <quorvel/engine.h>
+
+#include "c_api/c_api_common.h"
+
+using namespace quorvel;
+
+/*! \brief The array to copy elements into or out of. */
+static NDArray& StoredArray(QVNDArrayHandle array) {
+  auto& a = Deref<NDArray>(array, "array");
+  CHECK(!a.is_none()) << "array has no memory";
+  return a;
+}
+
+int QVNDArrayCreateNone(QVNDArrayHandle* out) {
+  return Guard([&] { ReturnObject(NDArray(), out); });
+}
+
+int QVNDArrayCreate(const uint32_t* shape, uint32_t ndim, int device_type, int device_id,
+                    int delay_alloc, QVNDArrayHandle* out) {
+  return QVNDArrayCreateEx(shape, ndim, device_type, device_id, delay_alloc, QV_FLOAT32, out);
+}
+
+int QVNDArrayCreateEx(const uint32_t* shape, uint32_t ndim, int device_type, int device_id,
+                      int delay_alloc, int dtype, QVNDArrayHandle* out) {
+  return Guard([&] {
+    if (ndim != 0) CHECK_NOTNULL(shape);
+    ReturnObject(NDArray(TShape(shape, shape + ndim), MakeContext(device_type, device_id),
+                         delay_alloc != 0, dtype),
+                 out);
+  });
+}
+
+int QVNDArrayFree(QVNDArrayHandle array) {
+  delete static_cast<NDArray*>(array);
+  return 0;
+}
+
+int QVNDArraySlice(QVNDArrayHandle array, uint32_t begin, uint32_t end, QVNDArrayHandle* out) {
+  return Guard([&] { ReturnObject(Deref<NDArray>(array, "array").Slice(begin, end), out); });
+}
+
+int QVNDArrayAt(QVNDArrayHandle array, uint32_t index, QVNDArrayHandle* out) {
+  return Guard([&] { ReturnObject(Deref<NDArray>(array, "array").At(index), out); });
+}
+
+int QVNDArrayReshape(QVNDArrayHandle array, int ndim, const int* dims, QVNDArrayHandle* out) {
+  return Guard([&] {
+    CHECK_GE(ndim, 0) << "the number of dimensions is negative";
+    if (ndim != 0) CHECK_NOTNULL(dims);
+    ReturnObject(Deref<NDArray>(array, "array").Reshape(TShape(dims, dims + ndim)), out);
+  });
+}
+
+int QVNDArrayGetShape(QVNDArrayHandle array, uint32_t* out_ndim, const uint32_t** out_shape) {
+  return Guard([&] {
+    const NDArray& a = Deref<NDArray>(array, "array");
+    CHECK_NOTNULL(out_ndim);
+    CHECK_NOTNULL(out_shape);
+    *out_ndim = a.shape().ndim();
+    if (!a.is_none()) *out_shape = a.shape().begin();
+  });
+}
+
+int QVNDArrayGetData(QVNDArrayHandle array, void** out_data) {
+  return Guard([&] {
+    const NDArray& a = Deref<NDArray>(array, "array");
+    CHECK_NOTNULL(out_data);
+    if (a.is_none()) {
+      *out_data = nullptr;
+      return;
+    }
+    CHECK(a.ctx().dev_mask() == vexil::cpu::kDevMask)
+        << "QVNDArrayGetData can only be called for NDArray on CPU";
+    *out_data = a.data().FlatTo2D<vexil::cpu, float>().dptr_;
+  });
+}
+
+int QVNDArrayGetDType(QVNDArrayHandle array, int* out_dtype) {
+  return Guard([&] {
+    const NDArray& a = Deref<NDArray>(array, "array");
+    *CHECK_NOTNULL(out_dtype) = a.dtype();
+  });
+}
+
+int QVNDArrayGetContext(QVNDArrayHandle array, int* out_device_type, int* out_device_id) {
+  return Guard([&] {
+    const NDArray& a = Deref<NDArray>(array, "array");
+    CHECK_NOTNULL(out_device_type);
+    CHECK_NOTNULL(out_device_id);
+    *out_device_type = a.is_none() ? 0 : a.ctx().dev_type;
+    *out_device_id = a.is_none() ? 0 : a.ctx().dev_id;
+  });
+}
+
+int QVNDArraySyncCopyFromCPU(QVNDArrayHandle array, const void* data, size_t size) {
+  return Guard([&] {
+    const NDArray& a = StoredArray(array);
+    if (size != 0) CHECK_NOTNULL(data);
+    a.SyncCopyFromCPU(data, size);
+  });
+}
+
+int QVNDArraySyncCopyToCPU(QVNDArrayHandle array, void* data, size_t size) {
+  return Guard([&] {
+    const NDArray& a = StoredArray(array);
+    if (size != 0) CHECK_NOTNULL(data);
+    a.SyncCopyToCPU(data, size);
+  });
+}
+
+int QVNDArrayWaitToRead(QVNDArrayHandle array) {
+  return Guard([&] { Deref<NDArray>(array, "array").WaitToRead(); });
+}
+
+int QVNDArrayWaitToWrite(QVNDArrayHandle array) {
+  return Guard([&] { Deref<NDArray>(array, "array").WaitToWrite(); });
+}
+
+int QVNDArrayWaitAll() {
+  return Guard([&] { Engine::Get()->WaitForAll(); });
+}

@@ -1,0 +1,111 @@
+#include "c_api_testing.h"
+
+using ::testing::ElementsAre;
+
+static int Create(const Shape& shape, int device_type, int device_id, int delay_alloc, int dtype,
+                  QVNDArrayHandle* out) {
+  return QVNDArrayCreateEx(shape.data(), shape.size(), device_type, device_id, delay_alloc, dtype,
+                           out);
+}
+
+TEST(ArrayFunctions, TellWhatAnArrayIs) {
+  const Array x({2, 3}, std::vector<double>{1, 2, 3, 4, 5, 6}), none;
+  int dtype, device_type, device_id;
+  EXPECT_OK(QVNDArrayGetDType(x, &dtype));
+  EXPECT_OK(QVNDArrayGetContext(x, &device_type, &device_id));
+  EXPECT_EQ(x.shape(), Shape({2, 3}));
+  EXPECT_EQ(dtype, QV_FLOAT64);
+  EXPECT_EQ(device_type, QV_CPU);
+
+  uint32_t ndim;
+  void* data;
+  EXPECT_OK(QVNDArrayGetDType(none, &dtype));
+  EXPECT_OK(QVNDArrayGetContext(none, &device_type, &device_id));
+  const uint32_t* dims = &ndim;
+  EXPECT_OK(QVNDArrayGetShape(none, &ndim, &dims));
+  EXPECT_OK(QVNDArrayGetData(none, &data));
+  EXPECT_EQ(dtype, -1);
+  EXPECT_EQ(device_type, 0);
+  EXPECT_EQ(ndim, 0);
+  EXPECT_EQ(dims, &ndim) << "left as it was";
+  EXPECT_EQ(data, nullptr);
+  EXPECT_OK(QVNDArrayWaitToRead(none));
+  EXPECT_OK(QVNDArrayWaitToWrite(none));
+}
+
+TEST(ArrayFunctions, GiveViewsThatShareTheElements) {
+  const Array x({3, 2}, {0, 1, 2, 3, 4, 5});
+  const int flat[] = {4};
+  QVNDArrayHandle handles[3];
+  EXPECT_OK(QVNDArraySlice(x, 1, 3, &handles[0]));
+  EXPECT_OK(QVNDArrayAt(x, 2, &handles[1]));
+  EXPECT_OK(QVNDArrayReshape(x, 1, flat, &handles[2]));
+  const Array rows(handles[0]), row(handles[1]), reshaped(handles[2]);
+  EXPECT_EQ(rows.shape(), Shape({2, 2}));
+  EXPECT_EQ(row.shape(), Shape({2}));
+  const float changed[] = {6, 7};
+  EXPECT_OK(QVNDArraySyncCopyFromCPU(row, changed, 2));
+  EXPECT_THAT(rows.values(), ElementsAre(2, 3, 6, 7));
+  EXPECT_THAT(reshaped.values(), ElementsAre(0, 1, 2, 3));
+
+  void* data;
+  EXPECT_OK(QVNDArrayGetData(row, &data));
+  EXPECT_EQ(static_cast<float*>(data)[1], 7);
+}
+
+TEST(ArrayFunctions, ReadADelayedArrayThatNothingHasWritten) {
+  QVNDArrayHandle handle;
+  EXPECT_OK(Create({1000}, QV_CPU, -1, 1, QV_FLOAT32, &handle));
+  const Array x(handle);
+  x.values();
+  void* data;
+  EXPECT_OK(QVNDArrayGetData(x, &data));
+  EXPECT_NE(data, nullptr);
+}
+
+TEST(ArrayFunctions, RefuseWrongInput) {
+  const Array x({3, 2}, {0, 1, 2, 3, 4, 5}), none, scalar({}, {1});
+  const Array wide({1}, std::vector<double>{1});
+  float values[6];
+  const int dims[] = {3, -1}, large[] = {65536, 65536, 65536, 65536};
+  QVNDArrayHandle out = nullptr;
+  void* data;
+  EXPECT_FAILS(QVNDArraySlice(x, 2, 1, &out), "Slice ends before it begins");
+  EXPECT_FAILS(QVNDArraySlice(x, 0, 4, &out), "Slice end index out of range");
+  EXPECT_FAILS(QVNDArraySlice(none, 0, 0, &out), "NDArray is not initialized");
+  EXPECT_FAILS(QVNDArraySlice(scalar, 0, 0, &out), "without dimensions");
+  EXPECT_FAILS(QVNDArrayAt(x, 3, &out), "index out of range");
+  EXPECT_FAILS(QVNDArrayAt(scalar, 0, &out), "without dimensions");
+  EXPECT_FAILS(QVNDArrayReshape(x, 2, dims, &out), "target shape size is different");
+  EXPECT_FAILS(QVNDArrayReshape(x, -1, dims, &out), "negative");
+  EXPECT_FAILS(QVNDArrayReshape(x, 4, large, &out), "too many elements");
+  EXPECT_FAILS(QVNDArrayGetData(wide, &data), "Expected: 1 v.s. given 0");
+  EXPECT_FAILS(QVNDArraySyncCopyToCPU(x, values, 5), "Memory size do not match");
+  EXPECT_FAILS(QVNDArraySyncCopyToCPU(none, values, 1), "array has no memory");
+  EXPECT_FAILS(QVNDArraySyncCopyFromCPU(none, values, 1), "array has no memory");
+  EXPECT_FAILS(QVNDArraySyncCopyFromCPU(x, nullptr, 6), "data");
+  EXPECT_FAILS(QVNDArrayWaitToRead(nullptr), "array");
+  EXPECT_EQ(out, nullptr);
+}
+
+TEST(ArrayFunctions, RefuseArraysThatCannotBe) {
+  const struct {
+    Shape shape;
+    int device_type, device_id, delay_alloc, dtype;
+    const char* message;
+  } cases[] = {
+      {{65536, 65536, 65536, 65536}, QV_CPU, 0, 1, QV_FLOAT32, "too many elements"},
+      {{1u << 31, 1u << 31}, QV_CPU, 0, 1, QV_FLOAT64, "too many elements"},
+      {{1u << 25, 1u << 25}, QV_CPU, 0, 0, QV_FLOAT32, "std::bad_alloc"},
+      {{2}, QV_CPU, 0, 1, 5, "Unknown type enum 5"},
+      {{2}, QV_GPU, 0, 0, QV_FLOAT32, "Compile with USE_CUDA=1 to enable GPU usage"},
+      {{2}, QV_GPU, -1, 1, QV_FLOAT32, "Please compile with CUDA enabled for cuda features"},
+      {{2}, 77, 0, 0, QV_FLOAT32, "Unimplemented device 77"},
+  };
+  for (const auto& c : cases) {
+    QVNDArrayHandle out = nullptr;
+    EXPECT_FAILS(Create(c.shape, c.device_type, c.device_id, c.delay_alloc, c.dtype, &out),
+                 c.message);
+    EXPECT_EQ(out, nullptr);
+  }
+}
