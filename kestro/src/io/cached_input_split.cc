@@ -2,7 +2,6 @@
 
 #include <kestro/logging.h>
 
-#include <algorithm>
 #include <cstdint>
 #include <utility>
 
@@ -10,7 +9,7 @@ namespace kestro::io {
 
 CachedInputSplit::CachedInputSplit(std::unique_ptr<InputSplitBase> base,
                                    const std::string& cache_file)
-    : base_(std::move(base)), cache_file_(cache_file), buffer_size_(base_->buffer_size()) {
+    : base_(std::move(base)), cache_file_(cache_file) {
   if (InitCachedIter()) return;
   fo_ = std::make_unique<CacheWriter>(cache_file_);
   iter_ = std::make_unique<ThreadedIter<Chunk>>();
@@ -21,10 +20,6 @@ CachedInputSplit::CachedInputSplit(std::unique_ptr<InputSplitBase> base,
 CachedInputSplit::~CachedInputSplit() {
   iter_.reset();
   delete chunk_;
-}
-
-void CachedInputSplit::HintChunkSize(size_t chunk_size) {
-  buffer_size_ = std::max(buffer_size_.load(), chunk_size);
 }
 
 bool CachedInputSplit::InitCachedIter() {
@@ -39,7 +34,7 @@ bool CachedInputSplit::InitCachedIter() {
 bool CachedInputSplit::LoadAndCache(Chunk** cell) {
   if (!*cell) *cell = new Chunk;
   Chunk* chunk = *cell;
-  if (!base_->LoadChunk(chunk, buffer_size_)) {
+  if (!base_->LoadChunk(chunk)) {
     fo_->Commit();
     return false;
   }

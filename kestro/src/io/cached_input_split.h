@@ -6,7 +6,6 @@
 
 #include <kestro/threadediter.h>
 
-#include <atomic>
 #include <memory>
 #include <string>
 
@@ -26,7 +25,7 @@ class CachedInputSplit : public InputSplit {
   CachedInputSplit(std::unique_ptr<InputSplitBase> base, const std::string& cache_file);
   ~CachedInputSplit() override;
 
-  void HintChunkSize(size_t chunk_size) override;
+  void HintChunkSize(size_t chunk_size) override { base_->HintChunkSize(chunk_size); }
   size_t GetTotalSize() override { return base_->GetTotalSize(); }
   void BeforeFirst() override;
   bool NextRecord(Blob* out) override;
@@ -41,8 +40,6 @@ class CachedInputSplit : public InputSplit {
 
   std::unique_ptr<InputSplitBase> base_;
   std::string cache_file_;
-  /*! \brief Read by the producer while the reader may raise it. */
-  std::atomic<size_t> buffer_size_;
   /*! \brief The cache file: written during the first pass, read in later ones. */
   std::unique_ptr<CacheWriter> fo_;
   std::unique_ptr<SeekStream> fi_;

@@ -57,12 +57,12 @@ std::vector<FileInfo> FindFiles(const std::string& uri) {
 }  // namespace
 
 void ChunkedSplit::HintChunkSize(size_t chunk_size) {
-  buffer_size_ = std::max(buffer_size_, chunk_size / kWord * kWord);
+  buffer_size_ = std::max<size_t>(buffer_size_, chunk_size / kWord * kWord);
 }
 
-bool ChunkedSplit::LoadChunk(Chunk* chunk, size_t buffer_size) {
+bool ChunkedSplit::LoadChunk(Chunk* chunk) {
   std::vector<char>& data = chunk->data;
-  if (data.size() < buffer_size + kWord) data.resize(buffer_size + kWord);
+  data.resize(std::max<size_t>(data.size(), buffer_size_ + kWord));
   for (;; data.resize(2 * data.size())) {
     const size_t size = (data.size() - kWord) / kWord * kWord;
     if (leftover_.size() >= size) continue;
@@ -86,14 +86,14 @@ bool ChunkedSplit::LoadChunk(Chunk* chunk, size_t buffer_size) {
 
 bool ChunkedSplit::NextRecord(Blob* out) {
   while (!ExtractNextRecord(out, &chunk_)) {
-    if (!LoadChunk(&chunk_, buffer_size_)) return false;
+    if (!LoadChunk(&chunk_)) return false;
   }
   return true;
 }
 
 bool ChunkedSplit::NextChunk(Blob* out) {
   while (!ExtractNextChunk(out, &chunk_)) {
-    if (!LoadChunk(&chunk_, buffer_size_)) return false;
+    if (!LoadChunk(&chunk_)) return false;
   }
   return true;
 }
@@ -118,7 +118,12 @@ InputSplitBase::InputSplitBase(const std::string& uri, RecordType type)
     CHECK(files_[i].size % align_bytes == 0) << "file do not align by " << align_bytes << " bytes";
     file_offset_.push_back(file_offset_.back() + files_[i].size);
   }
-  HintChunkSize(std::min(kBufferSize, GetTotalSize() + kWord));
+  InputSplitBase::HintChunkSize(kBufferSize);
+}
+
+void InputSplitBase::HintChunkSize(size_t chunk_size) {
+  // No chunk needs more room than the whole input.
+  ChunkedSplit::HintChunkSize(std::min(chunk_size, GetTotalSize() + kWord));
 }
 
 void InputSplitBase::ResetPartition(unsigned part_index, unsigned num_parts) {

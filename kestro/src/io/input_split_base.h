@@ -6,6 +6,7 @@
 
 #include <kestro/io.h>
 
+#include <atomic>
 #include <cstddef>
 #include <memory>
 #include <string>
@@ -32,10 +33,8 @@ class ChunkedSplit : public InputSplit {
   bool NextRecord(Blob* out) override;
   bool NextChunk(Blob* out) override;
 
-  size_t buffer_size() const { return buffer_size_; }
-  /*! \brief Fills a chunk with the next records, at least `buffer_size` bytes if there are so many;
-   *  false at the end. */
-  bool LoadChunk(Chunk* chunk, size_t buffer_size);
+  /*! \brief Fills a chunk with as many of the next records as fit; false at the end. */
+  bool LoadChunk(Chunk* chunk);
   /*! \brief Takes the first record off a chunk; false when the chunk is used up.
    *  Touches nothing but the chunk, so that another thread may load the next one. */
   virtual bool ExtractNextRecord(Blob* out, Chunk* chunk) const = 0;
@@ -51,7 +50,8 @@ class ChunkedSplit : public InputSplit {
   void DropChunk();
 
  private:
-  size_t buffer_size_ = 0;
+  /*! \brief Another thread may be loading a chunk when the size is raised. */
+  std::atomic<size_t> buffer_size_{0};
   Chunk chunk_;
   /*! \brief The bytes behind the last chunk that begin the next one. */
   std::string leftover_;
@@ -60,6 +60,7 @@ class ChunkedSplit : public InputSplit {
 /*! \brief Part i of n of a list of files, taken as one sequence of bytes. */
 class InputSplitBase : public ChunkedSplit {
  public:
+  void HintChunkSize(size_t chunk_size) override;
   size_t GetTotalSize() override { return file_offset_.back(); }
   void BeforeFirst() override;
   void ResetPartition(unsigned part_index, unsigned num_parts) override;
