@@ -65,13 +65,15 @@ struct Loop {
   int input_count;
 };
 
-/*! \brief Evaluates the elements [begin, end) on this thread. */
-[[gnu::noinline]] inline void RunRange(const Loop& loop, size_t begin, size_t end) {
+/*! \brief Evaluates the elements [begin, end) on this thread; into `values`, if that is given. */
+[[gnu::noinline]] inline void RunRange(const Loop& loop, size_t begin, size_t end,
+                                       void* values = nullptr) {
   constexpr size_t kBufferSize = kChunk * sizeof(double);
   alignas(64) unsigned char buffers[kMaxInputs + 1][kBufferSize];
   const void* in[kMaxInputs];
   size_t steps[kMaxInputs];
   const Output& output = loop.output;
+  if (values == nullptr) values = static_cast<char*>(output.data) + begin * output.element_size;
   bool in_chunks = output.write != nullptr;
   for (int k = 0; k < loop.input_count; ++k) {
     const Input& input = loop.inputs[k];
@@ -96,15 +98,15 @@ struct Loop {
         in[k] = buffers[k];
       }
     }
-    void* const target = static_cast<char*>(output.data) + begin * output.element_size;
-    void* const out = partial || output.write != nullptr ? buffers[kMaxInputs] : target;
+    void* const out = partial || output.write != nullptr ? buffers[kMaxInputs] : values;
     loop.kernel(out, in, steps, partial ? 1 : count / kBlock);
     if (output.write != nullptr) {
       output.write(output.data, begin, count, out);
     } else if (partial) {
-      std::memcpy(target, out, count * output.element_size);
+      std::memcpy(values, out, count * output.element_size);
     }
     begin += count;
+    values = static_cast<char*>(values) + count * output.element_size;
   }
 }
 

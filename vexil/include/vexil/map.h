@@ -2,18 +2,23 @@
  *  \brief Loops over plain arrays: one functor for each element, or for each index. */
 #pragma once
 
-#include <vexil/loop.h>
+#include <vexil/strided.h>
 #include <vexil/tensor.h>
 
 namespace vexil {
 
 namespace loop {
 
-// An operand of Map is an array or a number.
+// An operand of Map is an array, a number, or an array read in another order.
 template <typename T>
 struct Operand {
   using type = T;
   static Input Make(const T& value) { return MakeConstant(value); }
+};
+template <typename T>
+struct Operand<Strided<T>> {
+  using type = T;
+  static Input Make(const Strided<T>& strided) { return MakeInput(strided); }
 };
 template <typename T>
 struct Operand<T*> {

@@ -19,12 +19,21 @@
  *     vexil::Map<Sigmoid>(add, size, out, in);           // out[i] = or += Sigmoid::Map(in[i])
  *     vexil::Map<vexil::op::plus>(false, size, out, in, 2.0f);   // numbers stand for arrays
  *
+ * Shapes that differ. `from` and `to` are any shapes with ndim() and operator[], and as many
+ * dimensions; `small` has size 1 where it is repeated or summed:
+ *
+ *     vexil::Map<vexil::op::mul>(false, size, out, vexil::Broadcast(lhs, small, large), rhs);
+ *     vexil::Reduce<vexil::red::sum>(add, small, out, large, in);
+ *     vexil::Reduce<vexil::red::sum, Product>(add, small, lhs_grad, large, out_grad, rhs);
+ *
  * Tensors, in the syntax of arithmetic. Nothing is computed before the assignment, which makes one
  * pass over the elements without intermediate arrays:
  *
  *     using namespace vexil::expr;
  *     vexil::Tensor<vexil::cpu, 2, float> out(data, vexil::Shape2(rows, columns)), a = ..., b =
  * ...; out = F<Sigmoid>(a) * b + 1; out += typecast<float>(c);
+ *
+ *     vexil::MapReduceKeepLowest<vexil::sv::saveto, vexil::red::sum>(&column_sums, a * b);
  *
  * `out = a` with two tensors of one type makes `out` another name for `a`; `vexil::Copy(out, a)`
  * copies elements. A result may overwrite one of its operands, element for element.
@@ -46,3 +55,4 @@
 #include <vexil/expression.h>
 #include <vexil/map.h>
 #include <vexil/math.h>
+#include <vexil/reduce.h>
