@@ -2,6 +2,7 @@
 #include <vexil/blas.h>
 
 #include <algorithm>
+#include <array>
 #include <future>
 #include <vector>
 
@@ -20,6 +21,24 @@ TEST(Gemm, StoresAddsAndTransposes) {
   EXPECT_EQ(c, (Matrix{10, 10, 28, 22}));
   vexil::Gemm(false, false, 2, 2, 0, a.data(), 0, b.data(), 2, false, c.data(), 2);
   EXPECT_EQ(c, Matrix(4, 0)) << "a sum of nothing";
+}
+
+TEST(ParallelGemm, ComputesEveryBlock) {
+  for (const auto& [rows, columns, inner] :
+       std::vector<std::array<size_t, 3>>{{1, 3000, 2000}, {700, 300, 90}, {17, 5, 70000}}) {
+    Matrix a(rows * inner), b(inner * columns), expected(rows * columns, 1);
+    for (size_t i = 0; i < a.size(); ++i) a[i] = i * i % 7;
+    for (size_t i = 0; i < b.size(); ++i) b[i] = i * i % 11;
+    Matrix c = expected;
+    for (bool transposed : {false, true}) {
+      const size_t a_stride = transposed ? rows : inner, b_stride = transposed ? inner : columns;
+      vexil::Gemm(transposed, transposed, rows, columns, inner, a.data(), a_stride, b.data(),
+                  b_stride, true, expected.data(), columns);
+      vexil::ParallelGemm(transposed, transposed, rows, columns, inner, a.data(), a_stride,
+                          b.data(), b_stride, true, c.data(), columns);
+      EXPECT_EQ(c, expected) << rows << ' ' << columns << ' ' << inner << ' ' << transposed;
+    }
+  }
 }
 
 TEST(Gemm, ServesSeveralThreadsAtOnce) {

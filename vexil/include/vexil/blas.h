@@ -1,12 +1,14 @@
 /*! \file blas.h
- *  \brief Matrix products on the calling thread. Any number of threads may compute theirs at once.
- */
+ *  \brief Products of plain matrices, on the calling thread or on all. */
 #pragma once
 
 #include <cblas.h>
+#include <kestro/parallel.h>
 #include <vexil/base.h>
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 namespace vexil {
 
@@ -14,22 +16,54 @@ namespace vexil {
  * \brief c = a * b, or c += a * b with `add`, for row-major matrices of float or double.
  *
  * `rows` and `columns` are those of c. An operand may be given transposed. Strides are the elements
- * from one row to the next.
+ * from one row to the next. This runs on the calling thread; any number of threads may call it at
+ * once.
  */
 template <typename T>
 void Gemm(bool transpose_a, bool transpose_b, size_t rows, size_t columns, size_t inner, const T* a,
           size_t a_stride, const T* b, size_t b_stride, bool add, T* c, size_t c_stride) {
+  const auto integer = [](size_t size) {
+    CHECK_LE(size, size_t{std::numeric_limits<int>::max()}) << "a matrix is too large to multiply";
+    return static_cast<int>(size);
+  };
+  const auto stride = [&](size_t size) { return std::max(1, integer(size)); };
   const auto gemm = [&](auto* function) {
     function(CblasRowMajor, transpose_a ? CblasTrans : CblasNoTrans,
-             transpose_b ? CblasTrans : CblasNoTrans, rows, columns, inner, 1, a,
-             std::max<size_t>(1, a_stride), b, std::max<size_t>(1, b_stride), add, c,
-             std::max<size_t>(1, c_stride));
+             transpose_b ? CblasTrans : CblasNoTrans, integer(rows), integer(columns),
+             integer(inner), 1, a, stride(a_stride), b, stride(b_stride), add, c, stride(c_stride));
   };
   if constexpr (std::is_same_v<T, float>) {
     gemm(cblas_sgemm);
   } else {
     gemm(cblas_dgemm);
   }
+}
+
+/*! \brief Gemm on all threads. They compute blocks of c, which are the same for any number of them.
+ */
+template <typename T>
+void ParallelGemm(bool transpose_a, bool transpose_b, size_t rows, size_t columns, size_t inner,
+                  const T* a, size_t a_stride, const T* b, size_t b_stride, bool add, T* c,
+                  size_t c_stride) {
+  if (rows == 0 || columns == 0) return;
+  // A block is worth a thread from 2 million multiplications on, about 20 microseconds.
+  const double work = double(rows) * columns * inner;
+  const double blocks = std::clamp(work / (1 << 21), 1.0, 32.0);
+  const double blocks_down = std::clamp(std::sqrt(blocks * rows / columns), 1.0, blocks);
+  const auto part = [](size_t size, double parts) {
+    return 16 * static_cast<size_t>(std::ceil(size / parts / 16));
+  };
+  const size_t height = part(rows, blocks_down), width = part(columns, blocks / blocks_down);
+  const size_t down = (rows - 1) / height + 1, across = (columns - 1) / width + 1;
+  kestro::ParallelFor(down * across, 1, [&](size_t block, size_t end) {
+    for (; block < end; ++block) {
+      const size_t row = block / across * height, column = block % across * width;
+      Gemm(transpose_a, transpose_b, std::min(height, rows - row),
+           std::min(width, columns - column), inner, a + row * (transpose_a ? 1 : a_stride),
+           a_stride, b + column * (transpose_b ? b_stride : 1), b_stride, add,
+           c + row * c_stride + column, c_stride);
+    }
+  });
 }
 
 }  // namespace vexil
