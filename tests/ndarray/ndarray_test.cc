@@ -1,3 +1,4 @@
+#include <kestro/memory_io.h>
 #include <quorvel/ndarray.h>
 
 #include <numeric>
@@ -73,6 +74,61 @@ TEST(NDArray, HoldsOneElementWithoutDimensions) {
 
 TEST(NDArray, RefusesSizesThatMemoryCannotHave) {
   EXPECT_ERROR(NDArray({65536, 65536, 65536, 65536}, Context()), "too many elements");
+}
+
+/*! \brief The file of a list of arrays and names. */
+std::string Saved(const std::vector<NDArray>& data, const std::vector<std::string>& names) {
+  std::string file;
+  kestro::MemoryStringStream stream(&file);
+  NDArray::Save(&stream, data, names);
+  return file;
+}
+
+void LoadFrom(std::string file, std::vector<NDArray>* data, std::vector<std::string>* names) {
+  kestro::MemoryStringStream stream(&file);
+  NDArray::Load(&stream, data, names);
+}
+
+TEST(NDArrayFile, KeepsArraysAndNames) {
+  std::vector<NDArray> data;
+  std::vector<std::string> names;
+  LoadFrom(Saved({Range({3, 2}).At(1), NDArray(), Range<uint8_t>({2}, vexil::kUint8)},
+                 {"row", "none", ""}),
+           &data, &names);
+  EXPECT_THAT(names, ElementsAre("row", "none", ""));
+  ASSERT_EQ(data.size(), 3u);
+  EXPECT_THAT(Read(data[0]), ElementsAre(2, 3));
+  EXPECT_TRUE(data[1].is_none());
+  EXPECT_THAT(Read<uint8_t>(data[2]), ElementsAre(0, 1));
+}
+
+TEST(NDArrayFile, RefusesDamagedFiles) {
+  const auto word = [](uint64_t value) {
+    return std::string(reinterpret_cast<const char*>(&value), sizeof(value));
+  };
+  const auto half_word = [&](uint32_t value) { return word(value).substr(0, 4); };
+  const std::string start = word(0x112) + word(0);
+  const std::string array = Saved({Range({2})}, {}).substr(24, 28);
+  const std::string huge =
+      half_word(2) + half_word(1u << 31) + half_word(1u << 31) + half_word(1) + word(0);
+  const struct {
+    std::string file, error;
+  } cases[] = {
+      {"", "fi->Read(&header)"},
+      {word(0x111) + word(0), "header == kQVAPINDArrayListMagic"},
+      {start + word(uint64_t{1} << 63) + array, "fi->Read(data)"},
+      {start + word(1) + array.substr(0, 27), "fi->Read(data)"},
+      {start + word(1) + half_word(1u << 31), "fi->Read(data)"},
+      {start + word(1) + huge, "fi->Read(data)"},
+      {start + word(1) + array + word(2), "keys->size() == 0 || keys->size() == data->size()"},
+      {start + word(1) + array + word(1) + word(~uint64_t{7}) + "name", "fi->Read(keys)"},
+  };
+  for (const auto& c : cases) {
+    std::vector<NDArray> data;
+    std::vector<std::string> names;
+    EXPECT_ERROR(LoadFrom(c.file, &data, &names), c.error + " Invalid NDArray file format");
+  }
+  EXPECT_ERROR(Saved({Range({})}, {}), "an array without dimensions cannot be saved");
 }
 
 }  // namespace

@@ -1,0 +1,97 @@
+// Arrays in files: one array is a record, and a list of arrays is their records and names.
+#include <quorvel/ndarray.h>
+
+#include <exception>
+
+namespace quorvel {
+namespace {
+
+constexpr uint64_t kQVAPINDArrayListMagic = 0x112;
+
+void CheckCanBeSaved(const NDArray& array) {
+  // A record without dimensions ends there, and what follows would be read as the next one.
+  CHECK(array.is_none() || array.shape().ndim() != 0)
+      << "an array without dimensions cannot be saved";
+}
+
+/*! \brief Appends `count` arrays or names as they come, whatever the file says is still to come. */
+template <typename T, typename Read>
+bool ReadList(uint64_t count, std::vector<T>* list, const Read& read) {
+  for (uint64_t i = 0; i < count; ++i) {
+    list->emplace_back();
+    if (!read(&list->back())) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+void NDArray::Save(kestro::Stream* stream) const {
+  CheckCanBeSaved(*this);
+  stream->Write(shape_.ndim());
+  stream->Write(shape_.begin(), shape_.ndim() * sizeof(uint32_t));
+  if (is_none()) return;
+  const Context ctx = this->ctx();
+  if (ctx.dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
+  stream->Write(static_cast<int32_t>(ctx.dev_type));
+  stream->Write(ctx.dev_id);
+  stream->Write(dtype_);
+  WaitToRead();
+  stream->Write(data().dptr_, shape_.SizeInBytes(vexil::vexil_sizeof(dtype_)));
+}
+
+bool NDArray::Load(kestro::Stream* stream) {
+  uint32_t ndim;
+  std::vector<uint32_t> dims;
+  if (!stream->Read(&ndim) || !stream->ReadElements(&dims, 0, ndim)) return false;
+  if (ndim == 0) {
+    *this = NDArray();
+    return true;
+  }
+  int32_t dev_type, dev_id, type_flag;
+  if (!stream->Read(&dev_type) || !stream->Read(&dev_id) || !stream->Read(&type_flag)) return false;
+  const size_t element_size = vexil::vexil_sizeof(type_flag);
+  NDArray loaded;
+  try {
+    loaded = NDArray(TShape(dims.begin(), dims.end()), Context(), false, type_flag);
+  } catch (const std::exception&) {
+    return false;  // The stream cannot hold what memory cannot.
+  }
+  const size_t size = loaded.shape_.SizeInBytes(element_size);
+  if (stream->Read(loaded.data().dptr_, size) != size) return false;
+  *this = std::move(loaded);
+  return true;
+}
+
+void NDArray::Save(kestro::Stream* stream, const std::vector<NDArray>& data,
+                   const std::vector<std::string>& names) {
+  for (const NDArray& array : data) CheckCanBeSaved(array);
+  stream->Write(kQVAPINDArrayListMagic);
+  stream->Write(uint64_t{0});  // reserved
+  stream->Write(uint64_t{data.size()});
+  for (const NDArray& array : data) array.Save(stream);
+  stream->Write(names);
+}
+
+void NDArray::Load(kestro::Stream* fi, std::vector<NDArray>* data, std::vector<std::string>* keys) {
+  uint64_t header, reserved, count;
+  CHECK(fi->Read(&header)) << "Invalid NDArray file format";
+  CHECK(fi->Read(&reserved)) << "Invalid NDArray file format";
+  CHECK(header == kQVAPINDArrayListMagic) << "Invalid NDArray file format";
+  data->clear();
+  if (!fi->Read(&count) ||
+      !ReadList(count, data, [&](NDArray* array) { return array->Load(fi); })) {
+    LOG(FATAL) << "Check failed: fi->Read(data) Invalid NDArray file format";
+  }
+  keys->clear();
+  if (fi->Read(&count)) {
+    if (count != 0 && count != data->size()) {
+      LOG(FATAL) << "Check failed: keys->size() == 0 || keys->size() == data->size() "
+                 << "Invalid NDArray file format";
+    }
+    if (ReadList(count, keys, [&](std::string* name) { return fi->Read(name); })) return;
+  }
+  LOG(FATAL) << "Check failed: fi->Read(keys) Invalid NDArray file format";
+}
+
+}  // namespace quorvel
