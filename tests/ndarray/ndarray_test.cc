@@ -1,30 +1,13 @@
 #include <kestro/memory_io.h>
 #include <quorvel/ndarray.h>
 
-#include <numeric>
-
 #include "../testing.h"
+#include "ndarray_testing.h"
 
 namespace quorvel {
 namespace {
 
 using testing::ElementsAre;
-
-template <typename T = float>
-NDArray Range(const TShape& shape, int dtype = vexil::kFloat32) {
-  NDArray array(shape, Context(), false, dtype);
-  std::vector<T> values(shape.Size());
-  std::iota(values.begin(), values.end(), T(0));
-  array.SyncCopyFromCPU(values.data(), values.size());
-  return array;
-}
-
-template <typename T = float>
-std::vector<T> Read(const NDArray& array) {
-  std::vector<T> values(array.shape().Size());
-  array.SyncCopyToCPU(values.data(), values.size());
-  return values;
-}
 
 TEST(NDArray, ViewsShareMemory) {
   const NDArray array = Range({4, 3});
@@ -92,9 +75,8 @@ void LoadFrom(std::string file, std::vector<NDArray>* data, std::vector<std::str
 TEST(NDArrayFile, KeepsArraysAndNames) {
   std::vector<NDArray> data;
   std::vector<std::string> names;
-  LoadFrom(Saved({Range({3, 2}).At(1), NDArray(), Range<uint8_t>({2}, vexil::kUint8)},
-                 {"row", "none", ""}),
-           &data, &names);
+  LoadFrom(Saved({Range({3, 2}).At(1), NDArray(), Range<uint8_t>({2})}, {"row", "none", ""}), &data,
+           &names);
   EXPECT_THAT(names, ElementsAre("row", "none", ""));
   ASSERT_EQ(data.size(), 3u);
   EXPECT_THAT(Read(data[0]), ElementsAre(2, 3));

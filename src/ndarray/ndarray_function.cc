@@ -1,0 +1,325 @@
+// Functions on arrays. They check what they are given, make the output if it is none, and leave the
+// computation to the engine.
+#include <quorvel/ndarray.h>
+#include <vexil/vexil.h>
+
+#include <utility>
+
+#include "ndarray/copy.h"
+#include "ndarray/sum.h"
+
+namespace quorvel {
+namespace {
+
+bool IsOnCPU(const NDArray& array) { return array.ctx().dev_mask() == vexil::cpu::kDevMask; }
+
+void CheckOperands(const std::vector<NDArray>& operands) {
+  for (const NDArray& operand : operands) {
+    CHECK(!operand.is_none()) << "an operand is not initialized";
+    CHECK((IsOnCPU(operands[0]) && IsOnCPU(operand)) || operands[0].ctx() == operand.ctx())
+        << "operands context mismatch";
+  }
+}
+
+/*! \brief Makes an output like `lhs` but for the shape, or checks the one that was given. */
+void PrepareOutput(const NDArray& lhs, const TShape& shape, NDArray* out) {
+  if (out->is_none()) {
+    *out = NDArray(shape, lhs.ctx(), true, lhs.dtype());
+    return;
+  }
+  CHECK((IsOnCPU(lhs) && IsOnCPU(*out)) || out->ctx() == lhs.ctx()) << "target context mismatch";
+  CHECK(out->shape() == shape) << "target shape mismatch";
+}
+
+void CheckSameType(const std::vector<NDArray>& operands, const NDArray& ret) {
+  for (const NDArray& operand : operands) {
+    CHECK(ret.dtype() == operand.dtype()) << "Only support input/output with the same data type";
+  }
+}
+
+/*! \brief Pushes kernel(blobs of the operands, blob of the output). */
+template <typename Kernel>
+void Push(std::vector<NDArray> operands, const NDArray& out, const Kernel& kernel,
+          int priority = 0) {
+  if (!IsOnCPU(out)) LOG(FATAL) << "GPU is not enabled";
+  std::vector<engine::Var*> read;
+  for (const NDArray& operand : operands) {
+    // Listing what is written as read, too, would make the operation wait for itself.
+    if (operand.var() != out.var()) read.push_back(operand.var());
+  }
+  Engine::Get()->PushSync(
+      [operands = std::move(operands), out, kernel](RunContext) {
+        std::vector<TBlob> in;
+        for (const NDArray& operand : operands) in.push_back(operand.data());
+        kernel(in, out.data());
+      },
+      out.ctx(), read, {out.var()}, FnProperty::kNormal, priority);
+}
+
+/*! \brief Pushes OP::Map of the elements of the operands and a number. */
+template <typename OP>
+void BinaryOp(const NDArray& lhs, const NDArray& rhs, NDArray* out) {
+  CheckOperands({lhs, rhs});
+  CHECK(lhs.shape() == rhs.shape()) << "operands shape mismatch";
+  CHECK(lhs.shape().ndim() != 0) << "source operand have zero dimension shape";
+  PrepareOutput(lhs, lhs.shape(), out);
+  CheckSameType({lhs, rhs}, *out);
+  Push({lhs, rhs}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
+    vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
+      using DType = decltype(type);
+      vexil::Map<OP>(false, out.Size(), out.dptr<DType>(), in[0].dptr<DType>(),
+                     in[1].dptr<DType>());
+    });
+  });
+}
+
+template <typename OP>
+void ScalarOp(const NDArray& lhs, float rhs, NDArray* out) {
+  CheckOperands({lhs});
+  PrepareOutput(lhs, lhs.shape(), out);
+  CheckSameType({lhs}, *out);
+  Push({lhs}, *out, [rhs](const std::vector<TBlob>& in, const TBlob& out) {
+    vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
+      using DType = decltype(type);
+      vexil::Map<OP>(false, out.Size(), out.dptr<DType>(), in[0].dptr<DType>(),
+                     vexil::Cast<DType>(rhs));
+    });
+  });
+}
+
+void SetValueOp(const float& value, NDArray* out) {
+  CHECK_NE(out->is_none(), true) << "Set value target must not be empty";
+  Push({}, *out, [value](const std::vector<TBlob>&, const TBlob& out) {
+    vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
+      using DType = decltype(type);
+      vexil::Map<vexil::op::identity>(false, out.Size(), out.dptr<DType>(),
+                                      vexil::Cast<DType>(value));
+    });
+  });
+}
+
+// Rows of a float32 matrix with one index each. Indices are floats of which only the whole part
+// counts.
+
+constexpr char kNotFloat32[] =
+    "TBlob.get_with_shape: data type do not match specified type. Only float32 is supported.";
+
+void CheckFloat32(const std::vector<NDArray>& arrays, const char* text) {
+  for (const NDArray& array : arrays) CHECK(array.dtype() == vexil::default_type_flag) << text;
+}
+
+struct ChooseElement {
+  static void Map(size_t row, float* out, const float* matrix, const float* index, int columns) {
+    // An index beyond the row stands for the nearest one inside.
+    const int column = std::min(std::max(vexil::Cast<int>(index[row]), 0), columns - 1);
+    out[row] = matrix[row * columns + column];
+  }
+};
+
+void MatChooseRowElem(const NDArray& lhs, const NDArray& rhs, NDArray* out) {
+  CheckOperands({lhs, rhs});
+  CHECK(lhs.shape().ndim() == 2 && rhs.shape().ndim() == 1)
+      << "choose_row_element only support 2D Matrix and 1D index";
+  CHECK_EQ(lhs.shape()[0], rhs.shape()[0]) << "choose_row_element index and matrix shape mismatch";
+  CHECK(lhs.shape()[1] != 0 || lhs.shape()[0] == 0) << "there is no element to choose from";
+  PrepareOutput(lhs, rhs.shape(), out);
+  CheckFloat32({*out, rhs, lhs}, "mat_choose_row_element only support float32 as input/output");
+  Push({lhs, rhs}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
+    vexil::Kernel<ChooseElement, vexil::cpu>::Launch(nullptr, out.Size(), out.dptr<float>(),
+                                                     in[0].dptr<float>(), in[1].dptr<float>(),
+                                                     static_cast<int>(in[0].shape_[1]));
+  });
+}
+
+struct FillElement {
+  static float At(const float* values, size_t row) { return values[row]; }
+  static float At(float value, size_t row) { return value; }
+  template <typename Value>
+  static void Map(size_t row, float* out, Value value, const float* index, int64_t columns) {
+    const int column = vexil::Cast<int>(index[row]);
+    if (0 <= column && column < columns) out[row * columns + column] = At(value, row);
+  }
+};
+
+void MatFillRowElem(const NDArray& lhs, const NDArray& mhs, const NDArray& rhs, NDArray* out) {
+  CheckOperands({lhs, mhs, rhs});
+  CHECK(lhs.shape().ndim() == 2 && mhs.shape().ndim() == 1 && rhs.shape().ndim() == 1)
+      << "fill_row_element only support 2D Matrix, 1D value and 1D index";
+  CHECK((lhs.shape()[0] == mhs.shape()[0]) && (mhs.shape()[0] == rhs.shape()[0]))
+      << "fill_row_element index vector, value vector and matrix shape mismatch";
+  PrepareOutput(lhs, lhs.shape(), out);
+  CheckFloat32({*out, rhs, mhs, lhs}, kNotFloat32);
+  Push({lhs, mhs, rhs}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
+    CopyBlob(in[0], false, out);
+    vexil::Kernel<FillElement, vexil::cpu>::Launch(nullptr, in[1].Size(), out.dptr<float>(),
+                                                   in[1].dptr<float>(), in[2].dptr<float>(),
+                                                   int64_t{out.shape_[1]});
+  });
+}
+
+/*! \brief Rows of the shape of `proptype`, 0 but for a 1 at the index. */
+void OneHotEncode(const NDArray& index, const NDArray& proptype, NDArray* out) {
+  CheckOperands({index, proptype});
+  CHECK(index.shape().ndim() == 1 && proptype.shape().ndim() == 2)
+      << "OneHotEncode only support 1d index.";
+  CHECK_EQ(index.shape()[0], proptype.shape()[0]) << "OneHotEncode shape inconsistent";
+  PrepareOutput(index, proptype.shape(), out);
+  CheckFloat32({*out, proptype, index}, "one_hot_encode only support float32 as input/output");
+  LOG(INFO) << "The operator onehot_encode is deprecated; use one_hot instead.";
+  // `proptype` lends its shape only, and may be the output.
+  Push({index}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
+    vexil::Map<vexil::op::identity>(false, out.Size(), out.dptr<float>(), 0.0f);
+    vexil::Kernel<FillElement, vexil::cpu>::Launch(nullptr, in[0].Size(), out.dptr<float>(), 1.0f,
+                                                   in[0].dptr<float>(), int64_t{out.shape_[1]});
+  });
+}
+
+void Broadcast(const NDArray& src, int dim, int size, NDArray* out) {
+  CheckOperands({src});
+  CHECK(0 <= dim && dim < static_cast<int>(src.shape().ndim()))
+      << "Broadcast dimension out of bound.";
+  CHECK(src.shape()[dim] == 1) << "Cannot broadcast a dimension that is not 1.";
+  CHECK_GE(size, 0) << "Cannot broadcast to a negative size.";
+  TShape new_shape = src.shape();
+  new_shape[dim] = size;
+  if (!out->is_none()) {
+    CHECK(out->ctx() == src.ctx()) << "target context mismatch";
+    CHECK(out->shape() == new_shape)
+        << "invalid target shape: " << out->shape() << " should be: " << new_shape;
+    CHECK(out->var() != src.var()) << "Cannot broadcast an array into its own memory.";
+  }
+  PrepareOutput(src, new_shape, out);
+  CheckFloat32({*out, src}, kNotFloat32);
+  Push({src}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
+    vexil::Map<vexil::op::identity>(
+        false, out.Size(), out.dptr<float>(),
+        vexil::Broadcast(static_cast<const float*>(in[0].dptr<float>()), in[0].shape_, out.shape_));
+  });
+}
+
+}  // namespace
+
+void ElementwiseSum(const std::vector<NDArray>& source, NDArray* out, int priority) {
+  CHECK(!source.empty()) << "there is nothing to sum";
+  for (size_t i = 0; i < source.size(); ++i) {
+    CHECK_EQ(source[i].shape(), out->shape()) << "operands shape mismatch";
+    CHECK(source[i].ctx().dev_mask() == out->ctx().dev_mask()) << "operands context mismatch";
+  }
+  CheckSameType(source, *out);
+  Push(
+      source, *out,
+      [](const std::vector<TBlob>& in, const TBlob& out) { SumBlobs(in, false, out); }, priority);
+}
+
+NDArray& NDArray::operator=(float value) {
+  SetValueOp(value, this);
+  return *this;
+}
+
+#define DEFINE_ARITHMETIC(symbol, OP)                               \
+  NDArray operator symbol(const NDArray& lhs, const NDArray& rhs) { \
+    NDArray result;                                                 \
+    BinaryOp<OP>(lhs, rhs, &result);                                \
+    return result;                                                  \
+  }                                                                 \
+  NDArray operator symbol(const NDArray& lhs, float rhs) {          \
+    NDArray result;                                                 \
+    ScalarOp<OP>(lhs, rhs, &result);                                \
+    return result;                                                  \
+  }                                                                 \
+  NDArray& NDArray::operator symbol##=(const NDArray& other) {      \
+    BinaryOp<OP>(*this, other, this);                               \
+    return *this;                                                   \
+  }                                                                 \
+  NDArray& NDArray::operator symbol##=(float value) {               \
+    ScalarOp<OP>(*this, value, this);                               \
+    return *this;                                                   \
+  }
+DEFINE_ARITHMETIC(+, vexil::op::plus)
+DEFINE_ARITHMETIC(-, vexil::op::minus)
+DEFINE_ARITHMETIC(*, vexil::op::mul)
+DEFINE_ARITHMETIC(/, vexil::op::div)
+#undef DEFINE_ARITHMETIC
+
+// The registry
+
+NDArrayFunctionReg& NDArrayFunctionReg::set_function(void (*function)(const float&, NDArray*)) {
+  num_scalars = 1;
+  num_mutate_vars = 1;
+  add_argument("src", "real_t", "Source input to the function.");
+  return set_function([function](NDArray**, float* scalars, NDArray** outputs, int, char**,
+                                 char**) { function(scalars[0], outputs[0]); });
+}
+
+NDArrayFunctionReg& NDArrayFunctionReg::set_function(void (*function)(const NDArray&, NDArray*)) {
+  num_use_vars = 1;
+  num_mutate_vars = 1;
+  call_flags = kArraysBeforeScalars | kAcceptEmptyOutput;
+  add_argument("src", "NDArray", "Source input to the function.");
+  return set_function([function](NDArray** in, float*, NDArray** outputs, int, char**, char**) {
+    function(*in[0], outputs[0]);
+  });
+}
+
+NDArrayFunctionReg& NDArrayFunctionReg::set_function(void (*function)(const NDArray&,
+                                                                      const NDArray&, NDArray*)) {
+  num_use_vars = 2;
+  num_mutate_vars = 1;
+  call_flags = kArraysBeforeScalars | kAcceptEmptyOutput;
+  add_argument("lhs", "NDArray", "Left operand to the function.");
+  add_argument("rhs", "NDArray", "Right operand to the function.");
+  return set_function([function](NDArray** in, float*, NDArray** outputs, int, char**, char**) {
+    function(*in[0], *in[1], outputs[0]);
+  });
+}
+
+NDArrayFunctionReg& NDArrayFunctionReg::set_function(void (*function)(const NDArray&,
+                                                                      const NDArray&,
+                                                                      const NDArray&, NDArray*)) {
+  num_use_vars = 3;
+  num_mutate_vars = 1;
+  call_flags = kArraysBeforeScalars | kAcceptEmptyOutput;
+  add_argument("lhs", "NDArray", "Left operand to the function.");
+  add_argument("mhs", "NDArray", "Middle operand to the function.");
+  add_argument("rhs", "NDArray", "Right operand to the function.");
+  return set_function([function](NDArray** in, float*, NDArray** outputs, int, char**, char**) {
+    function(*in[0], *in[1], *in[2], outputs[0]);
+  });
+}
+
+namespace {
+
+KESTRO_REGISTER(NDArrayFunctionReg, "_set_value").set_function(SetValueOp);
+
+KESTRO_REGISTER(NDArrayFunctionReg, "_onehot_encode").set_function(OneHotEncode);
+
+KESTRO_REGISTER(NDArrayFunctionReg, "choose_element_0index")
+    .set_function(MatChooseRowElem)
+    .describe(
+        "Choose one element from each line(row for python, column for R/Julia) in lhs according to "
+        "index indicated by rhs. This function assume rhs uses 0-based index.");
+
+KESTRO_REGISTER(NDArrayFunctionReg, "fill_element_0index")
+    .set_function(MatFillRowElem)
+    .describe(
+        "Fill one element of each line(row for python, column for R/Julia) in lhs according to "
+        "index indicated by rhs and values indicated by mhs. This function assume rhs uses 0-based "
+        "index.");
+
+KESTRO_REGISTER(NDArrayFunctionReg, "_copyto")
+    .set_function([](const NDArray& from, NDArray* to) { CopyFromTo(from, to); })
+    .set_call_flags(kArraysBeforeScalars);
+
+KESTRO_REGISTER(NDArrayFunctionReg, "_broadcast")
+    .describe("Broadcast array in the given axis to the given size")
+    .set_function([](NDArray** in, float* scalars, NDArray** outputs, int, char**, char**) {
+      Broadcast(*in[0], vexil::Cast<int>(scalars[0]), vexil::Cast<int>(scalars[1]), outputs[0]);
+    })
+    .set_counts(1, 2, 1)
+    .set_call_flags(kArraysBeforeScalars | kAcceptEmptyOutput)
+    .add_argument("src", "NDArray", "source ndarray")
+    .add_argument("axis", "int", "axis to broadcast")
+    .add_argument("size", "int", "size of broadcast");
+
+}  // namespace
+}  // namespace quorvel
