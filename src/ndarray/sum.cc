@@ -7,18 +7,21 @@
 namespace quorvel {
 namespace {
 
-/*! \brief Elements that are summed at once: their sums stay in the nearest cache. */
+/*! \brief Elements that are summed at once: partial sums stay in the nearest cache. */
 constexpr size_t kBlock = 1024;
 
 template <typename DType>
 void SumBlock(const std::vector<const DType*>& source, size_t begin, size_t count, DType* out) {
-  alignas(64) DType sum[kBlock];
-  std::copy_n(source[0] + begin, count, sum);
+  alignas(64) DType partial[kBlock];
+  const DType* sum = source[0] + begin;
+  if (source.size() == 1) std::copy_n(sum, count, out + begin);
   for (size_t k = 1; k < source.size(); ++k) {
     const DType* const next = source[k] + begin;
-    for (size_t i = 0; i < count; ++i) sum[i] = vexil::op::plus::Map(sum[i], next[i]);
+    DType* const target = k + 1 < source.size() ? partial : out + begin;
+    VEXIL_INDEPENDENT
+    for (size_t i = 0; i < count; ++i) target[i] = vexil::op::plus::Map(sum[i], next[i]);
+    sum = target;
   }
-  std::copy_n(sum, count, out + begin);
 }
 
 }  // namespace

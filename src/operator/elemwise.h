@@ -2,23 +2,14 @@
  * \file elemwise.h
  * \brief Operators that compute one element after another: what they do and how they register.
  *
- * Such an operator is a functor with a static `Map` from elements to an element, and a gradient is
- * the functor of a derivative. Element types, requests, loops, inference and documentation are
- * here:
+ * Such an operator is a functor of elements, and its gradient the functor of a derivative. Element
+ * types, requests, loops, inference and documentation are here:
  *
- *     struct Square {
- *       template <typename T>
- *       static T Map(T x) { return x * x; }
- *     };
- *     struct SquareGrad {
- *       template <typename T>
- *       static T Map(T x) { return T(2) * x; }
- *     };
+ *     UNARY_FUNCTOR(Square, x * x);
+ *     UNARY_FUNCTOR(SquareGrad, T(2) * x);
  *
- *     REGISTER_UNARY("square", Square)
- *         .describe("The square of every element." DEFINED_HERE)
- *         .set_attr<zorbel::FGradient>("FGradient", ElemwiseGradUseIn{"_backward_square"});
- *     REGISTER_UNARY_GRAD("_backward_square", SquareGrad);
+ *     REGISTER_UNARY_USE_IN("square", Square, SquareGrad)
+ *         .describe("The square of every element." DEFINED_HERE);
  */
 #pragma once
 
@@ -31,6 +22,46 @@
 
 namespace quorvel {
 namespace op {
+
+// Functors, beside those of vexil::op.
+
+/*!
+ * \brief Defines a functor of an element x of type T by an expression.
+ *
+ * What it yields is converted to T. The functions of vexil::math compute in vexil::Real<T>.
+ */
+#define UNARY_FUNCTOR(Name, ...) \
+  struct Name {                  \
+    template <typename T>        \
+    static auto Map(T x) {       \
+      return __VA_ARGS__;        \
+    }                            \
+  }
+/*! \brief The same for two elements, x and y. */
+#define BINARY_FUNCTOR(Name, ...) \
+  struct Name {                   \
+    template <typename T>         \
+    static auto Map(T x, T y) {   \
+      return __VA_ARGS__;         \
+    }                             \
+  }
+
+UNARY_FUNCTOR(Negation, -x);
+BINARY_FUNCTOR(Equal, x == y);
+BINARY_FUNCTOR(NotEqual, x != y);
+BINARY_FUNCTOR(Greater, x > y);
+BINARY_FUNCTOR(GreaterEqual, x >= y);
+BINARY_FUNCTOR(Less, x < y);
+BINARY_FUNCTOR(LessEqual, x <= y);
+
+/*!
+ * \brief The type in which several steps are computed for an element of type T: half precision is
+ *  narrowed after each of them, everything else is a vexil::Real.
+ */
+template <typename T>
+using Stepwise = std::conditional_t<std::is_same_v<T, vexil::half_t>, T, vexil::Real<T>>;
+
+// What operators compute.
 
 /*! \brief The elements of an operand, or the number that stands in for them. */
 template <typename DType>
@@ -78,6 +109,18 @@ void BinaryCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
                    const std::vector<TBlob>& outputs) {
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     Elementwise<OP, decltype(type)>(req[0], outputs[0], inputs[0], inputs[1]);
+  });
+}
+
+/*! \brief "FCompute<cpu>" of an operator of an array and a number, which ParseScalar has read. */
+template <typename OP>
+void BinaryScalarCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
+                         const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
+                         const std::vector<TBlob>& outputs) {
+  const double scalar = kestro::get<double>(attrs.parsed);
+  vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
+    using DType = decltype(type);
+    Elementwise<OP, DType>(req[0], outputs[0], inputs[0], vexil::Cast<DType>(scalar));
   });
 }
 
@@ -133,6 +176,17 @@ inline zorbel::FInplaceOption Inplace(std::vector<std::pair<int, int>> pairs) {
       .set_attr<FCompute>("FCompute<cpu>", compute)                          \
       .add_argument("data", "ndarray-or-symbol", "The input")
 
+/*! \brief Registers an operator of an array and the parameter "scalar". */
+#define REGISTER_BINARY_SCALAR(name, OP)                                     \
+  ZORBEL_REGISTER_OP(name)                                                   \
+      .set_attr_parse_fn(ParseScalar)                                        \
+      .set_attr<zorbel::FInferShape>("FInferShape", ElemwiseShape<1, 1>)     \
+      .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<1, 1>)        \
+      .set_attr<zorbel::FInplaceOption>("FInplaceOption", Inplace({{0, 0}})) \
+      .set_attr<FCompute>("FCompute<cpu>", BinaryScalarCompute<OP>)          \
+      .add_argument("data", "ndarray-or-symbol", "source input")             \
+      .add_argument("scalar", "float", "scalar input")
+
 /*! \brief Registers an operator of two arrays, lhs and rhs, of one shape and type. */
 #define REGISTER_BINARY(name, OP)                                                    \
   ZORBEL_REGISTER_OP(name)                                                           \
@@ -146,10 +200,16 @@ inline zorbel::FInplaceOption Inplace(std::vector<std::pair<int, int>> pairs) {
       .add_argument("rhs", "ndarray-or-symbol", "second input")
 
 /*!
- * \brief Registers the gradient of an operator of one array from its derivative G, which is given
- *  the operator's input or output: whichever the operator's "FGradient" passes on.
+ * \brief Registers an operator of one array and, as "_backward_" and its name, its gradient.
+ *
+ * G is the derivative: a functor of the input, or in the second form of the output.
  */
-#define REGISTER_UNARY_GRAD(name, G) REGISTER_BINARY(name, ChainRule<G>)
+#define REGISTER_UNARY_USE_IN(name, OP, G) REGISTER_UNARY_AND_GRAD(name, OP, G, ElemwiseGradUseIn)
+#define REGISTER_UNARY_USE_OUT(name, OP, G) REGISTER_UNARY_AND_GRAD(name, OP, G, ElemwiseGradUseOut)
+
+#define REGISTER_UNARY_AND_GRAD(name, OP, G, MakeNode) \
+  REGISTER_BINARY("_backward_" name, ChainRule<G>);    \
+  REGISTER_UNARY(name, OP).set_attr<zorbel::FGradient>("FGradient", MakeNode{"_backward_" name})
 
 /*! \brief Registers the gradients by lhs and rhs from LOP and ROP of the output's gradient. */
 #define REGISTER_BINARY_GRAD_USE_NONE(name, LOP, ROP) \

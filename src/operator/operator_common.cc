@@ -1,6 +1,9 @@
 #include "operator/operator_common.h"
 
+#include <kestro/text.h>
+
 #include <sstream>
+#include <stdexcept>
 
 namespace quorvel {
 namespace op {
@@ -11,6 +14,19 @@ void ThrowWithOperator(const kestro::ParamError& error, const zorbel::NodeAttrs&
   for (const auto& [key, value] : attrs.dict) os << ", " << key << "=\"" << value << "\"";
   os << ")";
   throw kestro::ParamError(os.str());
+}
+
+void ParseScalar(zorbel::NodeAttrs* attrs) {
+  const auto scalar = attrs->dict.find("scalar");
+  const std::string text = scalar == attrs->dict.end() ? "" : scalar->second;
+  try {
+    attrs->parsed = kestro::ParseDouble(text);
+  } catch (const std::logic_error&) {  // no number, or one that is out of range
+    ThrowWithOperator(kestro::ParamError("Invalid Parameter format for scalar expect float but "
+                                         "value='" +
+                                         text + "'"),
+                      *attrs);
+  }
 }
 
 bool shape_is_none(const TShape& shape) {

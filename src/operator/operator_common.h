@@ -32,6 +32,12 @@ void ParamParser(zorbel::NodeAttrs* attrs) {
   attrs->parsed = std::move(param);
 }
 
+/*!
+ * \brief The attribute parser of operators of an array and a number: the parameter "scalar" becomes
+ *  a double. What follows the number is ignored.
+ */
+void ParseScalar(zorbel::NodeAttrs* attrs);
+
 /*! \brief Lets a parameter that is a type flag be given as the name of the element type. */
 inline kestro::parameter::FieldEntry<int>& AddTypeNames(kestro::parameter::FieldEntry<int>& field) {
   return field.add_enum("float32", vexil::kFloat32)

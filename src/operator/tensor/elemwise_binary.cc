@@ -5,30 +5,9 @@ namespace quorvel {
 namespace op {
 namespace {
 
-struct Negation {
-  template <typename T>
-  static T Map(T x) {
-    return -x;
-  }
-};
-struct Left {
-  template <typename T>
-  static T Map(T x, T y) {
-    return x;
-  }
-};
-struct Right {
-  template <typename T>
-  static T Map(T x, T y) {
-    return y;
-  }
-};
-struct DivLhsGrad {
-  template <typename T>
-  static T Map(T x, T y) {
-    return vexil::Quotient(T(1), y);
-  }
-};
+BINARY_FUNCTOR(Left, x);
+BINARY_FUNCTOR(Right, y);
+BINARY_FUNCTOR(DivLhsGrad, vexil::Quotient(T(1), y));
 struct DivRhsGrad {
   template <typename T>
   static T Map(T x, T y) {

@@ -1,0 +1,67 @@
+// Exponentials and logarithms.
+#include <cmath>
+
+#include "operator/elemwise.h"
+
+namespace quorvel {
+namespace op {
+namespace {
+
+UNARY_FUNCTOR(Exp, vexil::math::exp(x));
+UNARY_FUNCTOR(Expm1, vexil::math::expm1(x));
+UNARY_FUNCTOR(Log, vexil::math::log(x));
+UNARY_FUNCTOR(Log10, vexil::math::log10(x));
+UNARY_FUNCTOR(Log2, vexil::math::log2(x));
+UNARY_FUNCTOR(Log1p, vexil::math::log1p(x));
+
+UNARY_FUNCTOR(LogGrad, vexil::Quotient(T(1), x));
+UNARY_FUNCTOR(Log10Grad, LogGrad::Map(x) * vexil::Real<T>(M_LOG10E));
+UNARY_FUNCTOR(Log2Grad, LogGrad::Map(x) * vexil::Real<T>(M_LOG2E));
+UNARY_FUNCTOR(Log1pGrad, LogGrad::Map(T(x + T(1))));
+
+// The derivative is the output itself.
+REGISTER_UNARY("exp", Exp)
+    .describe(R"(Calculate the exponential of the array, element-wise
+
+For example::
+   exp(x) = e^x \approx 2.718^x
+
+)" DEFINED_HERE)
+    .set_attr<zorbel::FGradient>("FGradient", ElemwiseGradUseOut{"_mul"});
+
+REGISTER_UNARY_USE_IN("expm1", Expm1, Exp).describe(R"(Calculate ``exp(x) - 1``
+
+This function provides greater precision than ``exp(x) - 1`` for small values of ``x``.
+
+)" DEFINED_HERE);
+
+REGISTER_UNARY_USE_IN("log", Log, LogGrad).describe(R"(Natural logarithm, element-wise.
+
+The natural logarithm is logarithm in base *e*, so that ``log(exp(x)) = x``
+
+)" DEFINED_HERE);
+
+REGISTER_UNARY_USE_IN("log10", Log10, Log10Grad)
+    .describe(R"(Calculate the base 10 logarithm of the array, element-wise.
+
+``10**log10(x) = x``
+
+)" DEFINED_HERE);
+
+REGISTER_UNARY_USE_IN("log2", Log2, Log2Grad)
+    .describe(R"(Calculate the base 2 logarithm of the array, element-wise.
+
+``2**log2(x) = x``
+
+)" DEFINED_HERE);
+
+REGISTER_UNARY_USE_IN("log1p", Log1p, Log1pGrad).describe(R"(Calculate ``log(1 + x)``
+
+This function is more accurate than ``log(1 + x)``  for small ``x`` so that
+:math:`1+x\approx 1`
+
+)" DEFINED_HERE);
+
+}  // namespace
+}  // namespace op
+}  // namespace quorvel

@@ -1,0 +1,100 @@
+// Trigonometric functions, their inverses, and the units of angles.
+#include <cmath>
+
+#include "operator/elemwise.h"
+
+namespace quorvel {
+namespace op {
+namespace {
+
+UNARY_FUNCTOR(Sin, vexil::math::sin(x));
+UNARY_FUNCTOR(Cos, vexil::math::cos(x));
+UNARY_FUNCTOR(Tan, vexil::math::tan(x));
+UNARY_FUNCTOR(Arcsin, vexil::math::asin(x));
+UNARY_FUNCTOR(Arccos, vexil::math::acos(x));
+UNARY_FUNCTOR(Arctan, vexil::math::atan(x));
+
+UNARY_FUNCTOR(CosGrad, -vexil::math::sin(x));
+UNARY_FUNCTOR(TanGrad, x* x + T(1));  // of the tangent
+struct ArcsinGrad {
+  template <typename T>
+  static auto Map(T x) {
+    const Stepwise<T> value = x, one = 1;
+    return 1 / vexil::math::sqrt(one - value * value);
+  }
+};
+UNARY_FUNCTOR(ArccosGrad, -ArcsinGrad::Map(x));
+struct ArctanGrad {
+  template <typename T>
+  static auto Map(T x) {
+    const Stepwise<T> value = x, one = 1;
+    return one / (value * value + one);
+  }
+};
+
+/*! \brief Half a turn, in the precision that factors of element type T are made from. */
+template <typename T>
+constexpr double kPi = std::is_same_v<vexil::Real<T>, double> ? M_PI : static_cast<float>(M_PI);
+
+/*! \brief Multiplies by a factor: half precision in float, everything else in double. */
+template <typename T>
+auto Scale(T x, double factor) {
+  using Product = std::conditional_t<std::is_same_v<T, vexil::half_t>, float, double>;
+  return static_cast<Product>(x) * static_cast<Product>(factor);
+}
+UNARY_FUNCTOR(Degrees, Scale(x, 180 / kPi<T>));
+UNARY_FUNCTOR(DegreesGrad, vexil::Cast<T>(180 / kPi<T>));
+UNARY_FUNCTOR(Radians, Scale(x, kPi<T> / 180));
+UNARY_FUNCTOR(RadiansGrad, vexil::Cast<T>(kPi<T> / 180));
+
+REGISTER_UNARY_USE_IN("sin", Sin, Cos).describe(R"(Trigonometric sine, element-wise.
+
+.. math::
+   sin([0, \pi/4, \pi/2]) = [0, 0.707, 1])" DEFINED_HERE);
+
+REGISTER_UNARY_USE_IN("cos", Cos, CosGrad).describe(R"(Cosine, element-wise.
+
+.. math::
+   cos([0, \pi/4, \pi/2]) = [1, 0.707, 0])" DEFINED_HERE);
+
+REGISTER_UNARY_USE_OUT("tan", Tan, TanGrad).describe(R"(Tangent, element-wise.
+
+.. math::
+   tan([0, \pi/4, \pi/3]) = [0, 1, 1.732])" DEFINED_HERE);
+
+REGISTER_UNARY_USE_IN("arcsin", Arcsin, ArcsinGrad).describe(R"(Inverse sine, element-wise.
+
+The input should lie in :math:`[-1, 1]`, the output is in :math:`[-\pi/2, \pi/2]`.
+
+.. math::
+   arcsin([-1, 0, 1]) = [-\pi/2, 0, \pi/2])" DEFINED_HERE);
+
+REGISTER_UNARY_USE_IN("arccos", Arccos, ArccosGrad).describe(R"(Inverse cosine, element-wise.
+
+The input should lie in :math:`[-1, 1]`, the output is in :math:`[0, \pi]`.
+
+.. math::
+   arccos([-1, 0, 1]) = [\pi, \pi/2, 0])" DEFINED_HERE);
+
+REGISTER_UNARY_USE_IN("arctan", Arctan, ArctanGrad).describe(R"(Inverse tangent, element-wise.
+
+The output is in :math:`[-\pi/2, \pi/2]`.
+
+.. math::
+   arctan([-1, 0, 1]) = [-\pi/4, 0, \pi/4])" DEFINED_HERE);
+
+REGISTER_UNARY_USE_IN("degrees", Degrees, DegreesGrad)
+    .describe(R"(Convert angles from radians to degrees.
+
+.. math::
+   degrees([0, \pi/2, \pi]) = [0, 90, 180])" DEFINED_HERE);
+
+REGISTER_UNARY_USE_IN("radians", Radians, RadiansGrad)
+    .describe(R"(Convert angles from degrees to radians.
+
+.. math::
+   radians([0, 90, 180]) = [0, \pi/2, \pi])" DEFINED_HERE);
+
+}  // namespace
+}  // namespace op
+}  // namespace quorvel
