@@ -97,7 +97,7 @@ void UnaryCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
   });
 }
 
-/*! \brief "FCompute<cpu>" that copies the first input, unless the output is that memory already. */
+/*! \brief "FCompute<cpu>" that copies the first input, converted to the output's element type. */
 void IdentityCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
                      const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
                      const std::vector<TBlob>& outputs);

@@ -18,19 +18,6 @@ bool CastType(const zorbel::NodeAttrs& attrs, std::vector<int>* in_attrs,
   return !type_is_none(in_attrs->at(0));
 }
 
-void CastCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                 const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                 const std::vector<TBlob>& outputs) {
-  if (req[0] == kNullOp) return;
-  const size_t size = outputs[0].Size();
-  vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto to) {
-    vexil::TypeFlagSwitch(inputs[0].type_flag_, [&](auto from) {
-      vexil::Map<vexil::op::identity>(req[0] == kAddTo, size, outputs[0].dptr<decltype(to)>(),
-                                      Elements<decltype(from)>(inputs[0], size));
-    });
-  });
-}
-
 ZORBEL_REGISTER_OP("Cast")
     .add_alias("cast")
     .describe(R"(Cast to a specified type, element-wise.
@@ -43,14 +30,14 @@ For example::
     .set_attr<zorbel::FInferShape>("FInferShape", ElemwiseShape<1, 1>)
     .set_attr<zorbel::FInferType>("FInferType", CastType)
     .set_attr<zorbel::FInplaceOption>("FInplaceOption", Inplace({{0, 0}}))
-    .set_attr<FCompute>("FCompute<cpu>", CastCompute)
+    .set_attr<FCompute>("FCompute<cpu>", IdentityCompute)
     .set_attr<zorbel::FGradient>("FGradient", ElemwiseGradUseNone{"_backward_cast"})
     .add_argument("data", "ndarray-or-symbol", "Source input")
     .add_arguments(CastParam::__MANAGER__()->GetFieldInfo());
 
 ZORBEL_REGISTER_OP("_backward_cast")
     .set_attr<zorbel::TIsBackward>("TIsBackward", true)
-    .set_attr<FCompute>("FCompute<cpu>", CastCompute);
+    .set_attr<FCompute>("FCompute<cpu>", IdentityCompute);
 
 }  // namespace
 }  // namespace op

@@ -1,4 +1,5 @@
 // Operators that copy their input, and differ in the gradient that they pass back.
+#include "ndarray/copy.h"
 #include "operator/elemwise.h"
 #include "operator/tensor/init_op.h"
 
@@ -11,8 +12,7 @@ using zorbel::NodePtr;
 void IdentityCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
                      const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
                      const std::vector<TBlob>& outputs) {
-  if (req[0] != kAddTo && inputs[0].dptr_ == outputs[0].dptr_) return;
-  UnaryCompute<vexil::op::identity>(attrs, ctx, inputs, req, outputs);
+  if (req[0] != kNullOp) CopyBlob(inputs[0], req[0] == kAddTo, outputs[0]);
 }
 
 namespace {
