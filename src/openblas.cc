@@ -19,6 +19,8 @@ struct Workspace {
 
 }  // namespace
 
+// Not hidden: some linkers take them for functions that the BLAS behind OpenCV calls, too.
+#pragma GCC visibility push(default)
 extern "C" {
 
 void* __wrap_blas_memory_alloc(int) {
@@ -28,3 +30,4 @@ void* __wrap_blas_memory_alloc(int) {
 void __wrap_blas_memory_free(void*) {}
 
 }  // extern "C"
+#pragma GCC visibility pop

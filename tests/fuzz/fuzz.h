@@ -23,8 +23,8 @@ void ReadOrRefuse(const Read& read) {
 }
 
 /*! \brief Puts the input into a file, the same one each time, and returns its path. */
-inline std::string InputFile(const uint8_t* data, size_t size) {
-  static const std::string path = "/dev/shm/quorvel-fuzz-" + std::to_string(getpid());
+inline std::string InputFile(const uint8_t* data, size_t size, const char* suffix = "") {
+  const std::string path = "/dev/shm/quorvel-fuzz-" + std::to_string(getpid()) + suffix;
   std::ofstream(path, std::ios::binary).write(reinterpret_cast<const char*>(data), size);
   return path;
 }
