@@ -3,7 +3,9 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
 #include <utility>
+#include <vector>
 
 #include "common/device.h"
 #include "engine/engine_impl.h"
@@ -58,7 +60,8 @@ class NaiveEngine final : public Engine {
     fn(std::move(run_ctx), CallbackOnComplete{OnComplete, this, completion.get()});
     if (!completion->done) {
       // The callback may still be called later, and writes there.
-      completion.release();
+      const std::lock_guard<std::mutex> lock(mutex_);
+      unreported_.push_back(std::move(completion));
       LOG(FATAL) << "Check failed: this->req_completed_ "
                  << "NaiveEngine only support synchronize Push so far";
     }
@@ -73,6 +76,8 @@ class NaiveEngine final : public Engine {
 
   std::atomic<uintptr_t> variables_{0};
   vexil::Stream<vexil::cpu> stream_;
+  std::mutex mutex_;
+  std::vector<std::unique_ptr<Completion>> unreported_;
 };
 
 }  // namespace

@@ -36,7 +36,19 @@ class EngineTest : public ::testing::TestWithParam<EngineKind> {
     engine_->PushSync(std::move(fn), Context(), {from}, {to});
   }
 
+  Var* NewVariable() {
+    vars_.push_back(engine_->NewVariable());
+    return vars_.back();
+  }
+  void TearDown() override {
+    for (Var* var : vars_) engine_->DeleteVariable([](RunContext) {}, Context(), var);
+    engine_->WaitForAll();
+  }
+
   std::unique_ptr<Engine> engine_{GetParam().create()};
+
+ private:
+  std::vector<Var*> vars_;
 };
 class ThreadedEngineTest : public EngineTest {};
 
@@ -51,7 +63,7 @@ INSTANTIATE_TEST_SUITE_P(All, ThreadedEngineTest, ::testing::ValuesIn(kThreaded)
 TEST_P(EngineTest, ResultsAreThoseOfRunningInTheOrderOfThePushes) {
   constexpr int kVars = 6;
   std::vector<Var*> vars(kVars);
-  for (Var*& var : vars) var = engine_->NewVariable();
+  for (Var*& var : vars) var = NewVariable();
   uint64_t actual[kVars] = {};
   uint64_t expected[kVars] = {};
   std::mt19937 random(1);
@@ -85,7 +97,7 @@ TEST_P(EngineTest, ResultsAreThoseOfRunningInTheOrderOfThePushes) {
 }
 
 TEST_P(EngineTest, AnOperationRunsAsOftenAsItIsPushedAndIsThenFreed) {
-  Var* var = engine_->NewVariable();
+  Var* var = NewVariable();
   int runs = 0;
   const auto alive = std::make_shared<int>();
   Opr* op = engine_->NewOperator(
@@ -115,7 +127,7 @@ TEST_P(EngineTest, RefusesToComputeOnOtherDevicesButFreesTheirVariables) {
 
 TEST_P(ThreadedEngineTest, ReadersOfAVariableRunTogetherAndWritersAlone) {
   // The second reader is on a device of its own, since each device runs one operation at a time.
-  Var* var = engine_->NewVariable();
+  Var* var = NewVariable();
   std::promise<void> met[2];
   int written = 0;
   for (int i : {0, 1}) {
@@ -132,7 +144,7 @@ TEST_P(ThreadedEngineTest, ReadersOfAVariableRunTogetherAndWritersAlone) {
 }
 
 TEST_P(ThreadedEngineTest, AnAsynchronousFunctionHoldsItsVariablesUntilItReports) {
-  Var* var = engine_->NewVariable();
+  Var* var = NewVariable();
   std::promise<CallbackOnComplete> started;
   std::thread::id runner;
   engine_->PushAsync(
@@ -194,7 +206,7 @@ TEST_P(ThreadedEngineTest, AfterTheNoticeOfShutdownWaitsReturnAndMemoryIsFreed) 
 }
 
 TEST_P(ThreadedEngineTest, StoppingEndsWaitsForWorkThatNeverRuns) {
-  Var* var = engine_->NewVariable();
+  Var* var = NewVariable();
   std::promise<CallbackOnComplete> never;
   engine_->PushAsync([&](RunContext, CallbackOnComplete done) { never.set_value(done); }, Context(),
                      {}, {var});
@@ -257,9 +269,9 @@ TEST(NaiveEngine, ThePushThrowsWhatGoesWrong) {
 // Failures.
 
 TEST_P(ThreadedEngineTest, AFailureReachesWhoeverWaitsForSomethingComputedFromIt) {
-  Var* bad = engine_->NewVariable();
-  Var* from_bad = engine_->NewVariable();
-  Var* good = engine_->NewVariable();
+  Var* bad = NewVariable();
+  Var* from_bad = NewVariable();
+  Var* good = NewVariable();
   int value = 0;
   Write(bad, [](RunContext) { Fail("first"); });
   Write(bad, [](RunContext) {});  // an update in place, which must not hide the failure
@@ -284,9 +296,9 @@ TEST_P(ThreadedEngineTest, AFailureReachesWhoeverWaitsForSomethingComputedFromIt
 }
 
 TEST_P(ThreadedEngineTest, WaitingForAllThrowsTheOldestFailureOnce) {
-  Var* vars[] = {engine_->NewVariable(), engine_->NewVariable()};
+  Var* vars[] = {NewVariable(), NewVariable()};
   Write(vars[0], [](RunContext) { Fail("older"); });
-  engine_->WaitForVar(engine_->NewVariable());
+  engine_->WaitForVar(NewVariable());
   Read(vars[0], vars[1], [](RunContext) {});
   Write(vars[1], [](RunContext) { throw 5; });
   EXPECT_ERROR(engine_->WaitForAll(), "older");
@@ -297,9 +309,9 @@ TEST_P(ThreadedEngineTest, WaitingForAllThrowsTheOldestFailureOnce) {
 }
 
 TEST_P(ThreadedEngineTest, TrainingGoesOnWithTheWeightsFromBeforeAFailedBatch) {
-  Var* weights = engine_->NewVariable();
-  Var* gradient = engine_->NewVariable();
-  Var* scratch = engine_->NewVariable();
+  Var* weights = NewVariable();
+  Var* gradient = NewVariable();
+  Var* scratch = NewVariable();
   int weight = 1, step = 0;
   for (int batch = 0; batch < 6; ++batch) {
     engine_->PushSync(
@@ -318,8 +330,8 @@ TEST_P(ThreadedEngineTest, TrainingGoesOnWithTheWeightsFromBeforeAFailedBatch) {
 }
 
 TEST_P(ThreadedEngineTest, OneFailureDoesNotCoverUpAnother) {
-  Var* a = engine_->NewVariable();
-  Var* b = engine_->NewVariable();
+  Var* a = NewVariable();
+  Var* b = NewVariable();
   engine_->PushSync([](RunContext) { Fail("first"); }, Context(), {}, {a, b});
   Write(b, [](RunContext) { Fail("second"); });  // was to fill b again
   std::promise<void> over;
@@ -332,8 +344,8 @@ TEST_P(ThreadedEngineTest, OneFailureDoesNotCoverUpAnother) {
 }
 
 TEST_P(ThreadedEngineTest, AReportOfSomebodyElsesWorkPassesItsFailureOn) {
-  Var* inner = engine_->NewVariable();
-  Var* outer = engine_->NewVariable();
+  Var* inner = NewVariable();
+  Var* outer = NewVariable();
   engine_->PushAsync(
       [&](RunContext, CallbackOnComplete on_complete) {
         Write(inner, [](RunContext) { Fail("inner"); });
