@@ -1,5 +1,6 @@
 #include <kestro/logging.h>
 #include <quorvel/storage.h>
+#include <sys/mman.h>
 
 #include <cstdlib>
 #include <new>
@@ -7,7 +8,15 @@
 namespace quorvel {
 namespace {
 
-/*! \brief Blocks as the C library gives them. Large vectors like to start on a cache line. */
+/*! \brief Blocks start on a cache line, which suits vectors. */
+constexpr size_t kAlignment = 64;
+/*!
+ * \brief The system fills a new large array page by page as it is first written. With its huge
+ * pages that takes about a tenth of the time.
+ */
+constexpr size_t kHugePage = size_t{2} << 20;
+
+/*! \brief Blocks as the C library gives them. */
 class HostStorage : public Storage {
  public:
   Handle Alloc(size_t size, Context ctx) override {
@@ -22,7 +31,9 @@ class HostStorage : public Storage {
         LOG(FATAL) << "Unimplemented device " << static_cast<int>(ctx.dev_type);
     }
     void* block;
-    if (posix_memalign(&block, 64, size) != 0) throw std::bad_alloc();
+    const bool large = size >= 2 * kHugePage;
+    if (posix_memalign(&block, large ? kHugePage : kAlignment, size) != 0) throw std::bad_alloc();
+    if (large) madvise(block, size, MADV_HUGEPAGE);
     return {block, size, ctx};
   }
   void Free(Handle handle) override {

@@ -1,0 +1,115 @@
+#include <kestro/parameter.h>
+#include <kestro/thread_local.h>
+#include <quorvel/resource.h>
+#include <quorvel/storage.h>
+#include <vexil/random.h>
+
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "common/device.h"
+
+namespace quorvel {
+namespace {
+
+/*! \brief A block that grows with what is asked of it and never shrinks. */
+class Workspace {
+ public:
+  void* Get(size_t size) {
+    if (size > handle_.size) {
+      // Emptied first, so that a request that fails leaves nothing behind that has been freed.
+      Free();
+      handle_ = Storage::Get()->Alloc(size, Context());
+    }
+    return handle_.dptr;
+  }
+  void Free() {
+    if (handle_.size != 0) Storage::Get()->DirectFree(std::exchange(handle_, {}));
+  }
+
+ private:
+  Storage::Handle handle_;
+};
+
+struct TempSpace {
+  Workspace device, host;
+};
+
+class ResourceManagerImpl final : public ResourceManager {
+ public:
+  ResourceManagerImpl() : temp_spaces_(CopiesOfTempSpace()) {
+    random_ = {ResourceRequest::kRandom, engine_->NewVariable(), 0, new vexil::Random(0)};
+    for (size_t i = 0; i < temp_spaces_.size(); ++i) {
+      temp_spaces_[i] = {ResourceRequest::kTempSpace, engine_->NewVariable(),
+                         static_cast<int32_t>(i), new TempSpace};
+    }
+  }
+
+  ~ResourceManagerImpl() override {
+    const auto free_random = [random = random_.get_random()](RunContext) { delete random; };
+    engine_->DeleteVariable(free_random, Context(), random_.var);
+    for (const Resource& resource : temp_spaces_) {
+      const auto free = [space = static_cast<TempSpace*>(resource.ptr_)](RunContext) {
+        space->device.Free();
+        space->host.Free();
+        delete space;
+      };
+      engine_->DeleteVariable(free, Context(), resource.var);
+    }
+  }
+
+  Resource Request(Context ctx, const ResourceRequest& req) override {
+    common::CheckCpu(ctx, "GPU is not enabled");
+    switch (req.type) {
+      case ResourceRequest::kRandom:
+        return random_;
+      case ResourceRequest::kTempSpace:
+        next_temp_space_ = (next_temp_space_ + 1) % temp_spaces_.size();
+        return temp_spaces_[next_temp_space_];
+      default:
+        LOG(FATAL) << "Unknown supported type " << req.type;
+    }
+  }
+
+  void SeedRandom(uint32_t seed) override {
+    // The factor is part of what a seed stands for: other numbers would follow without it.
+    const uint32_t device_seed = seed * 127;
+    const auto reseed = [random = random_.get_random(), device_seed](RunContext) {
+      random->Seed(device_seed);
+    };
+    engine_->PushSync(reseed, Context(), {}, {random_.var});
+  }
+
+ private:
+  static int CopiesOfTempSpace() {
+    constexpr char kVariable[] = "QUORVEL_CPU_TEMP_COPY";
+    const int copies = kestro::GetEnv(kVariable, 4);
+    CHECK_GE(copies, 1) << kVariable << " must be at least 1";
+    return copies;
+  }
+
+  // They end after the managers of all threads, which are deleted when the process exits.
+  const std::shared_ptr<Engine> engine_ = Engine::_GetSharedRef();
+  const std::shared_ptr<Storage> storage_ = Storage::_GetSharedRef();
+  Resource random_;
+  /*! \brief Several, so that operations need not wait for each other's. */
+  std::vector<Resource> temp_spaces_;
+  size_t next_temp_space_ = 0;
+};
+
+}  // namespace
+
+void* Resource::get_space_internal(size_t size) const {
+  return static_cast<TempSpace*>(ptr_)->device.Get(size);
+}
+
+void* Resource::get_host_space_internal(size_t size) const {
+  return static_cast<TempSpace*>(ptr_)->host.Get(size);
+}
+
+ResourceManager* ResourceManager::Get() {
+  return kestro::ThreadLocalStore<ResourceManagerImpl>::Get();
+}
+
+}  // namespace quorvel
