@@ -147,34 +147,45 @@ class Operator {
     if (given.empty()) *outputs = std::vector<Array>(handles, handles + count);
   }
 
-  /*! \brief A symbol of the operator, whose variables are named after their positions. */
-  Owner Symbol(size_t num_inputs) const {
-    std::vector<std::string> keys = keys_, values = values_;
-    uint32_t size;
+  /*!
+   * \brief A symbol of the operator, whose variables are named after their positions.
+   *
+   * Of the variables at the positions in `copied` it gets copies, in whose memory it may work.
+   */
+  Owner Symbol(size_t num_inputs, const std::vector<size_t>& copied = {}) const {
     const char *text, **texts, *count_key;
+    uint32_t size;
     Call(QVSymbolGetAtomicSymbolInfo(handle_, &text, &text, &size, &texts, &texts, &texts,
                                      &count_key, nullptr));
+    Operator op = *this;
     if (*count_key != '\0') {
-      keys.push_back(count_key);
-      values.push_back(std::to_string(num_inputs));
+      op.keys_.push_back(count_key);
+      op.values_.push_back(std::to_string(num_inputs));
     }
-    QVSymbolHandle symbol;
-    Call(QVSymbolCreateAtomicSymbol(handle_, keys.size(), Texts(keys).data(), Texts(values).data(),
-                                    &symbol));
-    Owner owner(symbol, QVSymbolFree);
-    std::vector<Owner> variables;
-    std::vector<QVSymbolHandle> handles;
+    std::vector<Owner> inputs;
     for (size_t i = 0; i < num_inputs; ++i) {
       QVSymbolHandle variable;
       Call(QVSymbolCreateVariable(std::to_string(i).c_str(), &variable));
-      variables.emplace_back(variable, QVSymbolFree);
-      handles.push_back(variable);
+      inputs.emplace_back(variable, QVSymbolFree);
+      if (std::count(copied.begin(), copied.end(), i)) {
+        inputs[i] = Operator("_copy", "").Compose(&inputs[i], 1);
+      }
     }
-    Call(QVSymbolCompose(symbol, "op", num_inputs, nullptr, handles.data()));
-    return owner;
+    return op.Compose(inputs.data(), inputs.size());
   }
 
  private:
+  Owner Compose(const Owner* inputs, size_t num_inputs) const {
+    QVSymbolHandle symbol;
+    Call(QVSymbolCreateAtomicSymbol(handle_, keys_.size(), Texts(keys_).data(),
+                                    Texts(values_).data(), &symbol));
+    Owner owner(symbol, QVSymbolFree);
+    std::vector<QVSymbolHandle> handles;
+    for (size_t i = 0; i < num_inputs; ++i) handles.push_back(inputs[i].get());
+    Call(QVSymbolCompose(symbol, nullptr, num_inputs, nullptr, handles.data()));
+    return owner;
+  }
+
   ZBOpHandle handle_;
   std::vector<std::string> keys_, values_;
 };
@@ -193,10 +204,17 @@ std::vector<size_t> Positions(const Owner& symbol,
 /*! \brief An operator bound to its inputs, and to gradients that are 1 before the first run. */
 class Executor {
  public:
-  /*! \brief Binds with a request for the gradient of each input. */
-  Executor(const Operator& op, const std::vector<Array>& inputs, std::vector<uint32_t> requests)
+  /*!
+   * \brief Binds with a request for the gradient of each input. The operator may then work in place
+   *        if it gets its inputs, and hands on their gradients, through copies.
+   */
+  Executor(const Operator& op, const std::vector<Array>& inputs,
+           const std::vector<uint32_t>& requests, bool in_place = false)
       : executor_(nullptr, QVExecutorFree) {
-    const Owner symbol = op.Symbol(inputs.size());
+    Owner symbol = op.Symbol(inputs.size());
+    if (in_place) {
+      symbol = op.Symbol(inputs.size(), Positions(symbol, QVSymbolListArguments));
+    }
     for (const Array& input : inputs) {
       const Values values = input.Get();
       gradients_.emplace_back(Filled(values, 1), values.dtype);
@@ -221,8 +239,8 @@ class Executor {
     Call(QVExecutorOutputs(executor, &count, &outputs));
     outputs_ = std::vector<Array>(outputs, outputs + count);
   }
-  Executor(const Operator& op, const std::vector<Array>& inputs)
-      : Executor(op, inputs, std::vector<uint32_t>(inputs.size(), QV_GRAD_NULL)) {}
+  explicit Executor(const Operator& op, const std::vector<Array>& inputs, bool in_place = false)
+      : Executor(op, inputs, std::vector<uint32_t>(inputs.size(), QV_GRAD_NULL), in_place) {}
 
   /*! \brief Returns the outputs. */
   std::vector<Values> Forward(bool is_train) const {
@@ -319,8 +337,11 @@ void CheckOutputs(const OperatorCase& c, int dtype, int exact_dtype) {
     op.Run(inputs, &outputs);
     check(how, Get(outputs), inputs);
   }
-  const std::vector<Array> inputs = Arrays(c.inputs, dtype);
-  check(" of an executor", Executor(op, inputs).Forward(false), inputs);
+  for (bool in_place : {false, true}) {
+    const std::vector<Array> inputs = Arrays(c.inputs, dtype);
+    check(in_place ? " of an executor, in place" : " of an executor",
+          Executor(op, inputs, in_place).Forward(false), inputs);
+  }
 }
 
 /*!
@@ -369,36 +390,40 @@ std::vector<double> Differences(const OperatorCase& c, size_t input, int dtype) 
 void CheckGradients(const OperatorCase& c, int dtype, int exact_dtype) {
   const Operator op(c.op, c.params);
   const bool given = !c.gradients.values.empty();
-  std::vector<uint32_t> requests(c.inputs.size(), QV_GRAD_NULL);
-  std::vector<std::vector<double>> expected(c.inputs.size());
+  std::vector<std::optional<std::vector<double>>> expected(c.inputs.size());
   for (size_t i : Positions(op.Symbol(c.inputs.size()), QVSymbolListArguments)) {
     const auto& chosen = c.gradients.inputs;
     if (chosen ? std::count(chosen->begin(), chosen->end(), i) : IsFloat(c.inputs[i].dtype)) {
-      requests[i] = QV_GRAD_WRITE;
       expected[i] = given ? Sums(c.gradients.values[i].data) : Differences(c, i, exact_dtype);
     }
   }
-  if (!std::count(requests.begin(), requests.end(), QV_GRAD_WRITE)) return;
+  if (std::none_of(expected.begin(), expected.end(), [](auto& sums) { return bool(sums); })) return;
 
   // These store their gradients even when asked to add them.
   static const std::set<std::string> kStoring = {"SVMOutput", "Softmax", "SoftmaxOutput"};
-  for (bool add : {false, true}) {
-    if (add) std::replace(requests.begin(), requests.end(), QV_GRAD_WRITE, QV_GRAD_ADD);
+  const struct {
+    const char* name;
+    uint32_t request;
+    bool in_place;
+  } runs[] = {{"stored", QV_GRAD_WRITE, false},
+              {"added", QV_GRAD_ADD, false},
+              {"in-place", QV_GRAD_WRITE, true}};
+  for (const auto& run : runs) {
     const std::vector<Array> inputs = Arrays(c.inputs, dtype);
-    const Executor executor(op, inputs, requests);
+    std::vector<uint32_t> requests;
+    for (const auto& sums : expected)
+      requests.push_back(sums ? run.request : uint32_t{QV_GRAD_NULL});
+    const Executor executor(op, inputs, requests, run.in_place);
     std::vector<Array> heads;
     for (const Values& output : executor.Forward(true)) {
       heads.emplace_back(given ? Filled(output, 1) : HeadGradient(output), output.dtype);
     }
     const std::vector<Values> gradients = executor.Backward(heads);
+    const bool stores = run.request == QV_GRAD_WRITE || kStoring.count(c.op);
     for (size_t i = 0; i < gradients.size(); ++i) {
-      std::vector<double> sums = Sums(Filled(gradients[i], 1).data);
-      if (requests[i] == QV_GRAD_WRITE || (requests[i] == QV_GRAD_ADD && kStoring.count(c.op))) {
-        sums = expected[i];
-      } else if (requests[i] == QV_GRAD_ADD) {
-        std::transform(sums.begin(), sums.end(), expected[i].begin(), sums.begin(), std::plus<>());
-      }
-      Compare((add ? "added gradient " : "stored gradient ") + std::to_string(i),
+      std::vector<double> sums = Sums(Filled(gradients[i], expected[i] && stores ? 0 : 1).data);
+      for (size_t k = 0; expected[i] && k < sums.size(); ++k) sums[k] += expected[i]->at(k);
+      Compare(std::string(run.name) + " gradient of input " + std::to_string(i),
               Sums(gradients[i].data), sums, kTypes[dtype].gradient_tolerance);
     }
   }
