@@ -430,17 +430,17 @@ void CheckGradients(const OperatorCase& c, int dtype, int exact_dtype) {
 }
 
 void CheckCase(const OperatorCase& c, int dtype, int exact_dtype) {
-  if (c.expected.error.empty()) {
+  if (!c.expected.error) {
     CheckOutputs(c, dtype, exact_dtype);
     if (IsFloat(dtype)) CheckGradients(c, dtype, exact_dtype);
     return;
   }
-  CheckFailure("on arrays", c.expected.error, [&] {
+  CheckFailure("on arrays", *c.expected.error, [&] {
     std::vector<Array> outputs;
     Operator(c.op, c.params).Run(Arrays(c.inputs, dtype), &outputs);
     Get(outputs);
   });
-  CheckFailure("by an executor", c.expected.error,
+  CheckFailure("by an executor", *c.expected.error,
                [&] { Executor(Operator(c.op, c.params), Arrays(c.inputs, dtype)).Forward(false); });
 }
 
@@ -480,13 +480,7 @@ Gradients GradientIs(std::vector<Values> values) {
   return gradients;
 }
 
-void CheckOperators(const std::string& types, const std::vector<OperatorCase>& cases) {
-  std::istringstream words(types);
-  std::vector<int> dtypes;
-  for (std::string word; words >> word;) {
-    dtypes.push_back(TypeFlag(word));
-    CHECK_GE(dtypes.back(), 0) << "no element type " << word;
-  }
+void CheckOperatorsIn(const std::vector<int>& dtypes, const std::vector<OperatorCase>& cases) {
   for (const OperatorCase& c : cases) {
     for (int dtype : dtypes) {
       try {

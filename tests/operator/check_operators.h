@@ -18,6 +18,8 @@
  */
 #pragma once
 
+#include <vexil/base.h>
+
 #include <cstddef>
 #include <cstdint>
 #include <initializer_list>
@@ -58,7 +60,7 @@ struct Expected {
   Expected(Fails fails) : error(fails.text) {}  // NOLINT(runtime/explicit)
 
   std::vector<Values> values;
-  std::string error;
+  std::optional<std::string> error;
 };
 
 /*! \brief The inputs that have a gradient, or else all, and the gradients if they are known. */
@@ -83,15 +85,23 @@ struct OperatorCase {
   Gradients gradients = {};
 };
 
-constexpr char kFloatTypes[] = "float64 float32 float16";
-constexpr char kAllTypes[] = "float64 float32 float16 int32 uint8";
+/*! \brief Checks the cases in element types given by their flags, the most exact one first. */
+void CheckOperatorsIn(const std::vector<int>& dtypes, const std::vector<OperatorCase>& cases);
 
 /*!
- * \brief Checks the cases in each of the element types.
+ * \brief Checks the cases in some element types, like CheckOperators<int32_t, uint8_t>({...}), or
+ *        else in those of floating point.
  *
  * float64 must agree to nine digits, so that a detour through float32 shows.
  */
-void CheckOperators(const std::string& types, const std::vector<OperatorCase>& cases);
-inline void CheckOperators(const std::vector<OperatorCase>& cases) {
-  CheckOperators(kFloatTypes, cases);
+template <typename... Types>
+void CheckOperators(const std::vector<OperatorCase>& cases) {
+  if constexpr (sizeof...(Types) > 0) {
+    CheckOperatorsIn({vexil::DataType<Types>::kFlag...}, cases);
+  } else {
+    CheckOperators<double, float, vexil::half_t>(cases);
+  }
+}
+inline void CheckOperatorsInAllTypes(const std::vector<OperatorCase>& cases) {
+  CheckOperators<double, float, vexil::half_t, int32_t, uint8_t>(cases);
 }

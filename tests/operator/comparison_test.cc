@@ -3,20 +3,20 @@
 
 TEST(Comparison, ComparesWithANumber) {
   const Gradients zero = GradientIs({"0 0 0"});
-  CheckOperators(kAllTypes, {
-                                {"_equal_scalar", "scalar=2", {"1 2 3"}, {"0 1 0"}, zero},
-                                {"_not_equal_scalar", "scalar=2", {"1 2 3"}, {"1 0 1"}, zero},
-                                {"_greater_scalar", "scalar=2", {"1 2 3"}, {"0 0 1"}, zero},
-                                {"_greater_equal_scalar", "scalar=2", {"1 2 3"}, {"0 1 1"}, zero},
-                                {"_lesser_scalar", "scalar=2", {"1 2 3"}, {"1 0 0"}, zero},
-                                {"_lesser_equal_scalar", "scalar=2", {"1 2 3"}, {"1 1 0"}, zero},
-                            });
+  CheckOperatorsInAllTypes({
+      {"_equal_scalar", "scalar=2", {"1 2 3"}, {"0 1 0"}, zero},
+      {"_not_equal_scalar", "scalar=2", {"1 2 3"}, {"1 0 1"}, zero},
+      {"_greater_scalar", "scalar=2", {"1 2 3"}, {"0 0 1"}, zero},
+      {"_greater_equal_scalar", "scalar=2", {"1 2 3"}, {"0 1 1"}, zero},
+      {"_lesser_scalar", "scalar=2", {"1 2 3"}, {"1 0 0"}, zero},
+      {"_lesser_equal_scalar", "scalar=2", {"1 2 3"}, {"1 1 0"}, zero},
+  });
 }
 
 TEST(Comparison, ConvertsTheNumberToTheElementType) {
-  CheckOperators("float32", {{"_equal_scalar", "scalar=0.1", {"0.1 nan"}, {"1 0"}, NoGradient()}});
-  CheckOperators("int32", {{"_greater_scalar", "scalar=-1.5", {"-2 -1 0"}, {"0 0 1"}}});
-  CheckOperators("uint8", {{"_equal_scalar", "scalar=-1", {"255 0"}, {"1 0"}}});
+  CheckOperators<float>({{"_equal_scalar", "scalar=0.1", {"0.1 nan"}, {"1 0"}, NoGradient()}});
+  CheckOperators<int32_t>({{"_greater_scalar", "scalar=-1.5", {"-2 -1 0"}, {"0 0 1"}}});
+  CheckOperators<uint8_t>({{"_equal_scalar", "scalar=-1", {"255 0"}, {"1 0"}}});
 }
 
 TEST(Comparison, RefusesWhatIsNoNumber) {

@@ -2,25 +2,24 @@
 #include "check_operators.h"
 
 TEST(ElemwiseBinary, ComputesInEveryType) {
-  CheckOperators(kAllTypes, {
-                                {"elemwise_add", "", {"8 7 6", "2 3 4"}, {"10 10 10"}},
-                                {"_sub", "", {"8 7 6", "2 3 4"}, {"6 4 2"}},
-                                {"_mul", "", {"8 7 6", "2 3 4"}, {"16 21 24"}},
-                                {"_div", "", {"8 6 4", "2 3 4"}, {"4 2 1"}},
-                            });
+  CheckOperatorsInAllTypes({
+      {"elemwise_add", "", {"8 7 6", "2 3 4"}, {"10 10 10"}},
+      {"_sub", "", {"8 7 6", "2 3 4"}, {"6 4 2"}},
+      {"_mul", "", {"8 7 6", "2 3 4"}, {"16 21 24"}},
+      {"_div", "", {"8 6 4", "2 3 4"}, {"4 2 1"}},
+  });
   CheckOperators({{"_div", "", {"(4,50)", "(4,50)"}, {}}, {"_mul", "", {"(4,50)", "(4,50)"}, {}}});
 }
 
 TEST(ElemwiseBinary, WrapsIntegersAndDividesThemByZero) {
-  CheckOperators("int32",
-                 {
-                     {"elemwise_add", "", {"2147483647", "1"}, {"-2147483648"}},
-                     {"_div", "", {"6 7 8 -2147483648", "3 0 2 -1"}, {"2 0 4 -2147483648"}},
-                 });
-  CheckOperators("uint8", {
-                              {"_sub", "", {"3", "5"}, {"254"}},
-                              {"_div", "", {"7 7", "2 0"}, {"3 0"}},
-                          });
+  CheckOperators<int32_t>({
+      {"elemwise_add", "", {"2147483647", "1"}, {"-2147483648"}},
+      {"_div", "", {"6 7 8 -2147483648", "3 0 2 -1"}, {"2 0 4 -2147483648"}},
+  });
+  CheckOperators<uint8_t>({
+      {"_sub", "", {"3", "5"}, {"254"}},
+      {"_div", "", {"7 7", "2 0"}, {"3 0"}},
+  });
 }
 
 TEST(ElemwiseBinary, RefusesOperandsThatDiffer) {

@@ -2,16 +2,16 @@
 #include "check_operators.h"
 
 TEST(ElemwiseSum, AddsAnyNumberOfArrays) {
-  CheckOperators(kAllTypes, {
-                                {"add_n", "", {"1 2"}, {"1 2"}},
-                                {"add_n", "", {"1 2", "3 4", "5 6"}, {"9 12"}},
-                                {"add_n", "", {"1", "2", "3", "4", "5", "6"}, {"21"}},
-                                {"ElementWiseSum", "", {"(70,50) 1", "(70,50) 2"}, {"(70,50) 3"}},
-                            });
+  CheckOperatorsInAllTypes({
+      {"add_n", "", {"1 2"}, {"1 2"}},
+      {"add_n", "", {"1 2", "3 4", "5 6"}, {"9 12"}},
+      {"add_n", "", {"1", "2", "3", "4", "5", "6"}, {"21"}},
+      {"ElementWiseSum", "", {"(70,50) 1", "(70,50) 2"}, {"(70,50) 3"}},
+  });
 }
 
 TEST(ElemwiseSum, NarrowsHalfPrecisionAfterEveryAddition) {
-  CheckOperators("float16", {{"add_n", "", {"2048", "1", "1"}, {"2048"}, NoGradient()}});
+  CheckOperators<vexil::half_t>({{"add_n", "", {"2048", "1", "1"}, {"2048"}, NoGradient()}});
 }
 
 TEST(ElemwiseSum, RefusesArraysThatDiffer) {

@@ -2,40 +2,37 @@
 #include "check_operators.h"
 
 TEST(InitOp, FillsWithAConstant) {
-  CheckOperators("float32", {
-                                {"_zeros", "shape=(2,3)", {}, {"(2,3) 0"}},
-                                {"_zeros", "shape=(2,0) dtype=uint8", {}, {"uint8 (2,0)"}},
-                                {"_ones", "shape=(4,) dtype=int32", {}, {"int32 (4) 1"}},
-                                {"_ones", "dtype=0", {}, Fails("Invalid Input: '0', valid values")},
-                            });
+  CheckOperators<float>({
+      {"_zeros", "shape=(2,3)", {}, {"(2,3) 0"}},
+      {"_zeros", "shape=(2,0) dtype=uint8", {}, {"uint8 (2,0)"}},
+      {"_ones", "shape=(4,) dtype=int32", {}, {"int32 (4) 1"}},
+      {"_ones", "dtype=0", {}, Fails("Invalid Input: '0', valid values")},
+  });
 }
 
 TEST(InitOp, CountsFromStartToStop) {
-  CheckOperators(
-      "float32",
-      {
-          {"_arange", "start=5", {}, {"0 1 2 3 4"}},
-          {"_arange", "start=2 stop=5", {}, {"2 3 4"}},
-          {"_arange", "start=5 stop=0 step=-2", {}, {"5 3 1"}},
-          {"_arange", "start=0 stop=3 repeat=2", {}, {"0 0 1 1 2 2"}},
-          {"_arange", "start=0.1 stop=0.3 step=0.1", {}, {"0.1 0.2 0.3"}},
-          {"_arange", "start=250 stop=258 dtype=uint8", {}, {"uint8 250 251 252 253 254 255 0 1"}},
-          // Whole numbers stay exact above 2^24, fractions are those of single precision.
-          {"_arange",
-           "start=16777216 stop=16777220 dtype=int32",
-           {},
-           {"int32 16777216 16777217 16777218 16777219"}},
-          {"_arange", "start=0 stop=8 step=0.7 dtype=int32", {}, {"int32 0 0 1 2 2 3 4 4 5 6 7 7"}},
-      });
+  CheckOperators<float>({
+      {"_arange", "start=5", {}, {"0 1 2 3 4"}},
+      {"_arange", "start=2 stop=5", {}, {"2 3 4"}},
+      {"_arange", "start=5 stop=0 step=-2", {}, {"5 3 1"}},
+      {"_arange", "start=0 stop=3 repeat=2", {}, {"0 0 1 1 2 2"}},
+      {"_arange", "start=0.1 stop=0.3 step=0.1", {}, {"0.1 0.2 0.3"}},
+      {"_arange", "start=250 stop=258 dtype=uint8", {}, {"uint8 250 251 252 253 254 255 0 1"}},
+      // Whole numbers stay exact above 2^24, fractions are those of single precision.
+      {"_arange",
+       "start=16777216 stop=16777220 dtype=int32",
+       {},
+       {"int32 16777216 16777217 16777218 16777219"}},
+      {"_arange", "start=0 stop=8 step=0.7 dtype=int32", {}, {"int32 0 0 1 2 2 3 4 4 5 6 7 7"}},
+  });
 }
 
 TEST(InitOp, RefusesRangesThatDoNotEnd) {
-  CheckOperators("float32",
-                 {
-                     {"_arange", "start=5 stop=2", {}, Fails("(start, stop, step) = (5,2,1)")},
-                     {"_arange", "start=2 stop=5 step=-1", {}, Fails("step)= (2,5,-1)")},
-                     {"_arange", "start=1 step=0", {}, Fails("does not support step=0")},
-                     {"_arange", "start=1 repeat=0", {}, Fails("only supports repeat > 0")},
-                     {"_arange", "start=0 stop=4294967808", {}, Fails("too long")},
-                 });
+  CheckOperators<float>({
+      {"_arange", "start=5 stop=2", {}, Fails("(start, stop, step) = (5,2,1)")},
+      {"_arange", "start=2 stop=5 step=-1", {}, Fails("step)= (2,5,-1)")},
+      {"_arange", "start=1 step=0", {}, Fails("does not support step=0")},
+      {"_arange", "start=1 repeat=0", {}, Fails("only supports repeat > 0")},
+      {"_arange", "start=0 stop=4294967808", {}, Fails("too long")},
+  });
 }
