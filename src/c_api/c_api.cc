@@ -2,6 +2,7 @@
 
 #include <quorvel/c_api.h>
 #include <quorvel/engine.h>
+#include <quorvel/resource.h>
 #include <zorbel/c_api.h>
 
 #include "c_api/c_api_common.h"
@@ -9,6 +10,10 @@
 using namespace quorvel;
 
 const char* QVGetLastError() { return ZBGetLastError(); }
+
+int QVRandomSeed(int seed) {
+  return Guard([&] { ResourceManager::Get()->SeedRandom(static_cast<uint32_t>(seed)); });
+}
 
 int QVNotifyShutdown() {
   return Guard([&] { Engine::Get()->NotifyShutdown(); });

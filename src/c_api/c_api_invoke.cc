@@ -154,12 +154,25 @@ std::vector<uint32_t> MutatedInputs(const NodeAttrs& attrs, size_t num_inputs) {
   return positions;
 }
 
+void RequestResources(Call* call) {
+  static const auto& resource_request = Op::GetAttr<FResourceRequest>("FResourceRequest");
+  if (!resource_request.count(call->attrs.op)) return;
+  int ntmp = 0;
+  for (const ResourceRequest& request : resource_request[call->attrs.op](call->attrs)) {
+    if (request.type == ResourceRequest::kTempSpace) ++ntmp;
+    call->requested.push_back(ResourceManager::Get()->Request(call->ctx, request));
+  }
+  CHECK_LE(ntmp, 1) << "Only support 1 temp space request";
+}
+
 /*! \brief The variables of a call, each once and in one of the lists only, as the engine demands.
  */
 struct Variables {
   std::vector<engine::Var*> read, written;
 
   Variables(const Call& call, const std::vector<uint32_t>& mutated_inputs) {
+    written.reserve(call.requested.size() + call.outputs.size() + mutated_inputs.size());
+    read.reserve(call.inputs.size());
     for (const Resource& resource : call.requested) written.push_back(resource.var);
     for (const NDArray& output : call.outputs) written.push_back(output.var());
     for (uint32_t i : mutated_inputs) written.push_back(call.inputs[i].var());
@@ -275,6 +288,7 @@ std::vector<NDArray> Push(Call call) {
     layer.reset(createop[op](call.attrs, call.ctx, inferred.shapes, inferred.types));
   }
   std::vector<uint32_t> mutated_inputs = MutatedInputs(call.attrs, call.inputs.size());
+  RequestResources(&call);
   SeparateFromOutputs(&call);
 
   const Variables vars(call, mutated_inputs);

@@ -1,5 +1,9 @@
+#include <kestro/io.h>
+#include <kestro/memory_io.h>
 #include <quorvel/c_api.h>
 #include <quorvel/engine.h>
+
+#include <memory>
 
 #include "c_api/c_api_common.h"
 
@@ -119,4 +123,56 @@ int QVNDArrayWaitToWrite(QVNDArrayHandle array) {
 
 int QVNDArrayWaitAll() {
   return Guard([&] { Engine::Get()->WaitForAll(); });
+}
+
+int QVNDArraySave(const char* fname, uint32_t num_args, const QVNDArrayHandle* args,
+                  const char* const* keys) {
+  return Guard([&] {
+    CHECK_NOTNULL(fname);
+    const std::vector<NDArray> arrays = CopyArrays(args, num_args, "args");
+    std::vector<std::string> names;
+    if (keys != nullptr) {
+      for (uint32_t i = 0; i < num_args; ++i) names.push_back(CHECK_NOTNULL(keys[i]));
+    }
+    const std::unique_ptr<kestro::Stream> stream = kestro::Stream::Create(fname, "w");
+    NDArray::Save(stream.get(), arrays, names);
+    stream->Flush();
+  });
+}
+
+int QVNDArrayLoad(const char* fname, uint32_t* out_size, QVNDArrayHandle** out_arr,
+                  uint32_t* out_name_size, const char*** out_names) {
+  return Guard([&] {
+    CHECK_NOTNULL(fname);
+    std::vector<NDArray> arrays;
+    std::vector<std::string> names;
+    NDArray::Load(kestro::Stream::Create(fname, "r").get(), &arrays, &names);
+    QVAPIThreadLocalEntry* entry = QVAPIThreadLocalEntry::Get();
+    entry->ReturnTexts(std::move(names), out_name_size, out_names);
+    entry->ReturnObjects(std::move(arrays), out_size, out_arr);
+  });
+}
+
+int QVNDArraySaveRawBytes(QVNDArrayHandle array, size_t* out_size, const char** out_buf) {
+  return Guard([&] {
+    const NDArray& a = Deref<NDArray>(array, "array");
+    CHECK_NOTNULL(out_size);
+    CHECK_NOTNULL(out_buf);
+    std::string& bytes = QVAPIThreadLocalEntry::Get()->result_string;
+    bytes.clear();
+    kestro::MemoryStringStream stream(&bytes);
+    a.Save(&stream);
+    *out_size = bytes.size();
+    *out_buf = bytes.data();
+  });
+}
+
+int QVNDArrayLoadFromRawBytes(const void* buf, size_t size, QVNDArrayHandle* out) {
+  return Guard([&] {
+    if (size != 0) CHECK_NOTNULL(buf);
+    kestro::MemoryFixedSizeStream stream(const_cast<void*>(buf), size);
+    NDArray array;
+    if (!array.Load(&stream)) throw kestro::Error("Invalid NDArray serialization format");
+    ReturnObject(std::move(array), out);
+  });
 }

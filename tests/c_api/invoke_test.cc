@@ -67,10 +67,16 @@ TEST(Invoke, ReportsAFailedKernelToWhoeverNeedsItsResult) {
   const std::vector<Array> failed = Invoke("_test_fail", {x});
   const std::vector<Array> after = Invoke("_test_reverse", {failed[0]});
   const std::vector<Array> fine = Invoke("_test_reverse", {x});
+  const TempDir dir;
   float values[2];
+  size_t size;
+  const char* bytes;
+  const QVNDArrayHandle saved = after[0];
   const auto expect_failure = [](int status) { EXPECT_FAILS(status, "the kernel has failed"); };
   expect_failure(QVNDArrayWaitToRead(after[0]));
   expect_failure(QVNDArraySyncCopyToCPU(after[0], values, 2));
+  expect_failure(QVNDArraySaveRawBytes(after[0], &size, &bytes));
+  expect_failure(QVNDArraySave((dir / "saved").c_str(), 1, &saved, nullptr));
   EXPECT_THAT(fine[0].values(), ElementsAre(2, 1));
 
   // Once it has been reported, the array can be filled again.

@@ -109,3 +109,51 @@ TEST(ArrayFunctions, RefuseArraysThatCannotBe) {
     EXPECT_EQ(out, nullptr);
   }
 }
+
+TEST(ArrayFunctions, SaveAndLoadAList) {
+  const TempDir dir;
+  const std::string path = dir / "arrays";
+  const Array x({2, 2}, {1, 2, 3, 4}), y({1}, std::vector<int>{5}), none;
+  const QVNDArrayHandle arrays[] = {x, y, none};
+  const char* names[] = {"x", "y", "none"};
+  uint32_t size, name_size;
+  QVNDArrayHandle* loaded;
+  const char** loaded_names;
+
+  EXPECT_OK(QVNDArraySave(path.c_str(), 3, arrays, names));
+  EXPECT_OK(QVNDArrayLoad(path.c_str(), &size, &loaded, &name_size, &loaded_names));
+  ASSERT_EQ(size, 3);
+  const Array x2(loaded[0]), y2(loaded[1]), none2(loaded[2]);
+  EXPECT_EQ(std::vector<std::string>(loaded_names, loaded_names + name_size),
+            std::vector<std::string>(names, names + 3));
+  EXPECT_EQ(x2.shape(), x.shape());
+  EXPECT_EQ(x2.values(), x.values());
+  EXPECT_EQ(y2.values<int>(), y.values<int>());
+  EXPECT_EQ(none2.shape(), Shape());
+
+  EXPECT_OK(QVNDArraySave(path.c_str(), 0, nullptr, nullptr));
+  EXPECT_OK(QVNDArrayLoad(path.c_str(), &size, &loaded, &name_size, &loaded_names));
+  EXPECT_EQ(size + name_size, 0);
+  EXPECT_EQ(loaded, nullptr);
+  EXPECT_EQ(loaded_names, nullptr);
+
+  EXPECT_FAILS(QVNDArrayLoad(dir.Write("bad", std::string(100, 'x')).c_str(), &size, &loaded,
+                             &name_size, &loaded_names),
+               "Invalid NDArray file format");
+  EXPECT_FAILS(QVNDArraySave("/dev/full", 1, arrays, nullptr), "the file is incomplete");
+  names[1] = nullptr;
+  EXPECT_FAILS(QVNDArraySave(path.c_str(), 3, arrays, names), "keys[i]");
+}
+
+TEST(ArrayFunctions, SaveAndLoadOneArrayAsBytes) {
+  const Array x({3}, {1, 2, 3});
+  size_t size;
+  const char* buf;
+  QVNDArrayHandle out = nullptr;
+  EXPECT_OK(QVNDArraySaveRawBytes(x, &size, &buf));
+  const std::string bytes(buf, size);
+  EXPECT_OK(QVNDArrayLoadFromRawBytes(bytes.data(), size, &out));
+  EXPECT_EQ(Array(out).values(), x.values());
+  EXPECT_FAILS(QVNDArrayLoadFromRawBytes(bytes.data(), size - 1, &out),
+               "Check failed: curr_ptr_ + size <= buffer_size_");
+}

@@ -120,10 +120,10 @@ TEST(SymbolFunctions, SaveAndLoad) {
     EXPECT_THAT(loaded.List(QVSymbolListAuxiliaryStates), ElementsAre("sum_total"));
   }
   QVSymbolHandle out = nullptr;
-  EXPECT_FAILS(QVSymbolCreateFromJSON("", &out), "");
+  EXPECT_FAILS(QVSymbolCreateFromJSON("", &out), "Expect '{'");
   EXPECT_FAILS(QVSymbolCreateFromFile((dir / "absent").c_str(), &out),
                "LocalFileSystem: fail to open");
-  EXPECT_FAILS(QVSymbolSaveToFile(net, "/dev/full"), "");
+  EXPECT_FAILS(QVSymbolSaveToFile(net, "/dev/full"), "the file is incomplete");
   EXPECT_EQ(out, nullptr);
 }
 
