@@ -1,4 +1,5 @@
 #include <quorvel/ndarray.h>
+#include <quorvel/resource.h>
 
 #include "ndarray/copy.h"
 
@@ -151,5 +152,7 @@ void NDArray::SyncCopyToCPU(void* data, size_t size) const {
   WaitToRead();
   CopyBlob(this->data(), false, TBlob(data, shape_, vexil::cpu::kDevMask, dtype_));
 }
+
+void RandomSeed(uint32_t seed) { ResourceManager::Get()->SeedRandom(seed); }
 
 }  // namespace quorvel

@@ -1,0 +1,139 @@
+// The array function that decodes an image.
+#include <quorvel/ndarray.h>
+#include <vexil/functor.h>
+
+#include <cmath>
+#include <opencv2/imgcodecs.hpp>
+
+namespace quorvel {
+namespace {
+
+using vexil::cpu;
+
+/*! \brief An image of bytes, or of 16-bit samples of which the high bytes count. */
+cv::Mat Decode(const char* bytes, size_t size, bool gray) {
+  const cv::Mat encoded(1, static_cast<int>(size), CV_8U, const_cast<char*>(bytes));
+  cv::Mat res;
+  try {
+    // A colour image comes as it is stored. A grey one must not be turned around either.
+    const int mode = gray ? cv::IMREAD_GRAYSCALE | cv::IMREAD_IGNORE_ORIENTATION
+                          : static_cast<int>(cv::IMREAD_UNCHANGED);
+    res = cv::imdecode(encoded, mode);
+  } catch (const cv::Exception&) {
+    res.release();
+  }
+  if (res.depth() != CV_8U && res.depth() != CV_16U) res.release();
+  CHECK(res.data != NULL) << "OpenCV Failed to decode image";
+  return res;
+}
+
+/*! \brief Stores the image whose first pixel is given, less the mean if there is one. */
+template <typename DType>
+void Store(const uint8_t* image, size_t row_step, size_t pixel_step, size_t sample_step,
+           const TShape& shape, const DType* mean, DType* out) {
+  const size_t channels = shape[1], height = shape[2], width = shape[3];
+  for (size_t k = 0; k < channels; ++k) {
+    for (size_t i = 0; i < height; ++i) {
+      const uint8_t* const row = image + i * row_step + k * sample_step;
+      for (size_t j = 0; j < width; ++j) out[j] = vexil::Cast<DType>(row[j * pixel_step]);
+      if (mean != nullptr) {
+        for (size_t j = 0; j < width; ++j) out[j] = vexil::op::minus::Map(out[j], mean[j]);
+        mean += width;
+      }
+      out += width;
+    }
+  }
+}
+
+/*!
+ * \brief Decodes an image, cuts out columns x0 to x1 and rows y0 to y1, and stores it channel by
+ *  channel, less the mean. A batch receives it at an index; an output that is none is made.
+ */
+void Imdecode(NDArray* ret, const NDArray& mean, size_t index, size_t x0, size_t y0, size_t x1,
+              size_t y1, size_t n_channels, size_t size, const char* str_img) {
+  const cv::Mat res = Decode(str_img, size, n_channels == 1);
+  CHECK_LE(n_channels, static_cast<size_t>(res.channels()));
+  if (y0 == y1) {
+    x0 = y0 = 0;
+    x1 = res.cols;
+    y1 = res.rows;
+  }
+  CHECK(x1 <= static_cast<size_t>(res.cols) && y1 <= static_cast<size_t>(res.rows));
+  CHECK_LE(x0, x1);
+  CHECK_LE(y0, y1);
+  if (ret->is_none()) {
+    const int dtype = mean.is_none() ? vexil::default_type_flag : mean.dtype();
+    *ret = NDArray(TShape{static_cast<uint32_t>(n_channels), static_cast<uint32_t>(y1 - y0),
+                          static_cast<uint32_t>(x1 - x0)},
+                   Context(), false, dtype);
+  }
+
+  NDArray buff;
+  if (ret->shape().ndim() == 3) {
+    buff = ret->Reshape({1, ret->shape()[0], ret->shape()[1], ret->shape()[2]});
+  } else {
+    CHECK_EQ(ret->shape().ndim(), 4);
+    buff = ret->Slice(static_cast<uint32_t>(index), static_cast<uint32_t>(index + 1));
+  }
+  CHECK_EQ(buff.ctx().dev_mask(), cpu::kDevMask);
+  CHECK_EQ(n_channels, buff.shape()[1]);
+  // The messages show the conditions as they are written here.
+  // clang-format off
+  CHECK_EQ(y1-y0, buff.shape()[2]);
+  CHECK_EQ(x1-x0, buff.shape()[3]);
+  // clang-format on
+  if (!mean.is_none()) {
+    CHECK_EQ(mean.dtype(), buff.dtype());
+    CHECK_EQ(mean.ctx().dev_mask(), cpu::kDevMask);
+    CHECK_EQ(mean.shape().ndim(), 3);
+    CHECK_EQ(mean.shape()[0], buff.shape()[1]);
+    CHECK_EQ(mean.shape()[1], buff.shape()[2]);
+    CHECK_EQ(mean.shape()[2], buff.shape()[3]);
+    mean.WaitToRead();
+  }
+  buff.WaitToWrite();
+
+  const size_t sample_step = res.elemSize1();
+  // The high byte of a sample is its last one.
+  const uint8_t* const image =
+      res.ptr(static_cast<int>(y0)) + x0 * res.elemSize() + sample_step - 1;
+  const TBlob out = buff.data();
+  vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
+    using DType = decltype(type);
+    Store(image, res.step, res.elemSize(), sample_step, out.shape_,
+          mean.is_none() ? nullptr : mean.data().dptr<DType>(), out.dptr<DType>());
+  });
+}
+
+size_t ToSize(float scalar) {
+  CHECK(std::isfinite(scalar) && scalar > -1 && scalar < 0x1p32f)
+      << scalar << " is no position in an image or a batch";
+  return static_cast<size_t>(scalar);
+}
+
+void ImdecodeBody(NDArray** used, float* scalars, NDArray** mutated, int num_params, char** keys,
+                  char** values) {
+  CHECK_EQ(num_params, 1);
+  // Larger numbers have lost their last digits on the way, so that the end of the image is unknown.
+  const size_t size = ToSize(scalars[6]);
+  CHECK_LE(size, size_t{1} << 24) << "the encoded image is too large";
+  Imdecode(mutated[0], *used[0], ToSize(scalars[0]), ToSize(scalars[1]), ToSize(scalars[2]),
+           ToSize(scalars[3]), ToSize(scalars[4]), ToSize(scalars[5]), size, values[0]);
+}
+
+KESTRO_REGISTER(NDArrayFunctionReg, "_imdecode")
+    .describe("Decode an image, clip to (x0, y0, x1, y1), subtract mean, and write to buffer")
+    .set_function(ImdecodeBody)
+    .set_counts(1, 7, 1)
+    .set_call_flags(kArraysBeforeScalars | kAcceptEmptyOutput)
+    .add_argument("mean", "NDArray", "image mean")
+    .add_argument("index", "int", "buffer position for output")
+    .add_argument("x0", "int", "x0")
+    .add_argument("y0", "int", "y0")
+    .add_argument("x1", "int", "x1")
+    .add_argument("y1", "int", "y1")
+    .add_argument("c", "int", "channel")
+    .add_argument("size", "int", "length of str_img");
+
+}  // namespace
+}  // namespace quorvel
