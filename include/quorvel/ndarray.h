@@ -42,10 +42,11 @@ class NDArray {
   /*! \brief Where the first element lies in the block, counted in elements. */
   size_t offset() const { return offset_; }
 
-  /*! \brief The memory, for a running operation or after a wait; taken first if nobody did yet. */
+  /*! \brief The memory, for a running operation or after a wait. Nothing but zeros if the array is
+   *  delayed and nobody has written it. */
   TBlob data() const;
-  /*! \brief Takes the memory of a delayed array. */
-  void CheckAndAlloc() const { chunk_->CheckAndAlloc(); }
+  /*! \brief Takes the memory of a delayed array without clearing it, for those who fill it. */
+  void CheckAndAlloc() const;
 
   /*! \brief Returns when all writes pushed so far are done; throws the failure the array carries.
    */
@@ -101,7 +102,7 @@ class NDArray {
     Chunk(size_t bytes, Context ctx, bool delay_alloc);
     Chunk(const TBlob& data, int dev_id);
     ~Chunk();
-    void CheckAndAlloc();
+    void CheckAndAlloc(bool clear);
   };
 
   std::shared_ptr<Chunk> chunk_;

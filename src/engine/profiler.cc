@@ -102,8 +102,7 @@ void Profiler::DumpProfile() {
       EmitEvent(file, stat, 'E', stat.end, pid);
     }
   }
-  file << (empty ? "\n\n\n" : "\n\n")  //
-       << "    ],\n"
+  file << (empty ? "\n\n\n" : "\n\n") << "    ],\n"
        << "    \"displayTimeUnit\": \"ms\"\n"
        << "}\n";
 }

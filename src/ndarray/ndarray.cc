@@ -1,6 +1,8 @@
 #include <quorvel/ndarray.h>
 #include <quorvel/resource.h>
 
+#include <cstring>
+
 #include "ndarray/copy.h"
 
 namespace quorvel {
@@ -8,7 +10,7 @@ namespace quorvel {
 NDArray::Chunk::Chunk(size_t bytes, Context ctx, bool delay_alloc) : alloc_pending(true) {
   handle.size = bytes;
   handle.ctx = ctx;
-  if (!delay_alloc) CheckAndAlloc();
+  if (!delay_alloc) CheckAndAlloc(false);
   var = Engine::Get()->NewVariable();
 }
 
@@ -32,12 +34,13 @@ NDArray::Chunk::~Chunk() {
       handle.ctx, var);
 }
 
-void NDArray::Chunk::CheckAndAlloc() {
+void NDArray::Chunk::CheckAndAlloc(bool clear) {
   if (!alloc_pending.load(std::memory_order_acquire)) return;
-  // Readers may come together: reading an array that nobody wrote is allowed, whatever it holds.
+  // Several operations that only read the array may come together.
   const std::lock_guard<std::mutex> lock(alloc_mutex);
   if (!alloc_pending) return;
   handle = Storage::Get()->Alloc(handle.size, handle.ctx);
+  if (clear) std::memset(handle.dptr, 0, handle.size);
   alloc_pending.store(false, std::memory_order_release);
 }
 
@@ -50,8 +53,14 @@ NDArray::NDArray(const TShape& shape, Context ctx, bool delay_alloc, int dtype)
 NDArray::NDArray(const TBlob& data, int dev_id)
     : chunk_(std::make_shared<Chunk>(data, dev_id)), shape_(data.shape_), dtype_(data.type_flag_) {}
 
+void NDArray::CheckAndAlloc() const {
+  // Whoever fills a part of the array leaves the rest of it unwritten.
+  const bool whole = shape_.SizeInBytes(vexil::vexil_sizeof(dtype_)) == chunk_->handle.size;
+  chunk_->CheckAndAlloc(!whole);
+}
+
 TBlob NDArray::data() const {
-  CheckAndAlloc();
+  chunk_->CheckAndAlloc(true);
   char* const start = static_cast<char*>(chunk_->handle.dptr);
   return TBlob(start + offset_ * vexil::vexil_sizeof(dtype_), shape_, ctx().dev_mask(), dtype_);
 }
@@ -129,8 +138,12 @@ void CopyFromTo(const NDArray& from, NDArray* to, int priority) {
   CheckOnCPU(*to);
   std::vector<engine::Var*> read;
   if (!shared) read.push_back(from.var());
-  Engine::Get()->PushSync([from, to = *to](RunContext) { CopyBlob(from.data(), false, to.data()); },
-                          from.ctx(), shared ? engine::VarList() : engine::VarList(read),
+  const auto copy = [from, to = *to](RunContext) {
+    const TBlob source = from.data();
+    to.CheckAndAlloc();
+    CopyBlob(source, false, to.data());
+  };
+  Engine::Get()->PushSync(copy, from.ctx(), shared ? engine::VarList() : engine::VarList(read),
                           {to->var()}, FnProperty::kNormal, priority);
 }
 
@@ -140,6 +153,7 @@ void NDArray::SyncCopyFromCPU(const void* data, size_t size) const {
   CHECK_EQ(dshape.Size(), size) << "Memory size do not match";
   CheckOnCPU(*this);
   WaitToWrite();
+  CheckAndAlloc();
   CopyBlob(TBlob(const_cast<void*>(data), shape_, vexil::cpu::kDevMask, dtype_), false,
            this->data());
 }

@@ -51,6 +51,7 @@ void Push(std::vector<NDArray> operands, const NDArray& out, const Kernel& kerne
       [operands = std::move(operands), out, kernel](RunContext) {
         std::vector<TBlob> in;
         for (const NDArray& operand : operands) in.push_back(operand.data());
+        out.CheckAndAlloc();
         kernel(in, out.data());
       },
       out.ctx(), read, {out.var()}, FnProperty::kNormal, priority);
@@ -110,8 +111,9 @@ void CheckFloat32(const std::vector<NDArray>& arrays, const char* text) {
 
 struct ChooseElement {
   static void Map(size_t row, float* out, const float* matrix, const float* index, int columns) {
-    // An index beyond the row stands for the nearest one inside.
-    const int column = std::min(std::max(vexil::Cast<int>(index[row]), 0), columns - 1);
+    // An index beyond the row stands for the nearest one inside, however far away it is.
+    const float index_of_int = std::min(std::max(0.0f, index[row]), 2147483520.0f);
+    const int column = std::min(static_cast<int>(index_of_int), columns - 1);
     out[row] = matrix[row * columns + column];
   }
 };

@@ -48,6 +48,16 @@ TEST(NDArray, CopiesBetweenOverlappingPartsOfItself) {
   EXPECT_THAT(Read(array), ElementsAre(0, 0, 1, 2, 4));
 }
 
+TEST(NDArray, HoldsZerosWhereNobodyHasWritten) {
+  // Blocks that come back from the heap hold what was there before.
+  for (int i = 0; i < 3; ++i) {
+    const NDArray array({4}, Context(), true);
+    if (i != 0) array.At(2).SyncCopyFromCPU(std::vector<float>{7}.data(), 1);
+    EXPECT_THAT(Read(array), ElementsAre(0, 0, i == 0 ? 0 : 7, 0));
+    array.SyncCopyFromCPU(std::vector<float>(4, 9).data(), 4);
+  }
+}
+
 TEST(NDArray, HoldsOneElementWithoutDimensions) {
   const NDArray array({}, Context(), true);
   const float value = 7;
