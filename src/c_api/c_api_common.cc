@@ -62,7 +62,6 @@ void RegisterLayers() {
 KESTRO_JSON_ENABLE_ANY("int", int);
 
 zorbel::Graph Symbol2Graph(const zorbel::Symbol& symbol) {
-  constexpr int kVersion = 905;
   zorbel::Graph graph;
   graph.outputs = symbol.outputs;
   graph.SetAttr("quorvel_version", kVersion);
