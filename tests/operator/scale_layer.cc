@@ -11,7 +11,8 @@ struct ScaleParam : kestro::Parameter<ScaleParam> {
   KESTRO_DECLARE_PARAMETER(ScaleParam) { KESTRO_DECLARE_FIELD(factor).set_default(1); }
 };
 
-void Store(float* target, OpReqType req, float value) {
+template <typename DType>
+void Store(DType* target, OpReqType req, DType value) {
   if (req == kAddTo) {
     *target += value;
   } else if (req != kNullOp) {
@@ -20,18 +21,19 @@ void Store(float* target, OpReqType req, float value) {
 }
 
 /*! \brief output = factor * weight * data. */
+template <typename DType>
 class ScaleOp : public Operator {
  public:
-  explicit ScaleOp(const ScaleParam& param) : param_(param) {}
+  explicit ScaleOp(float factor) : factor_(factor) {}
 
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
                const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
                const std::vector<TBlob>& aux_states) override {
-    const float* data = in_data[0].dptr<float>();
-    const float scale = param_.factor * *in_data[1].dptr<float>();
+    const DType* data = in_data[0].dptr<DType>();
+    const DType scale = factor_ * *in_data[1].dptr<DType>();
     for (size_t i = 0; i < in_data[0].Size(); ++i) {
-      out_data[1].dptr<float>()[i] = data[i];
-      Store(out_data[0].dptr<float>() + i, req[0], scale * data[i]);
+      out_data[1].dptr<DType>()[i] = data[i];
+      Store(out_data[0].dptr<DType>() + i, req[0], scale * data[i]);
     }
   }
 
@@ -40,20 +42,20 @@ class ScaleOp : public Operator {
                 const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
                 const std::vector<TBlob>& aux_states) override {
     CHECK(in_data[0].dptr_ == nullptr) << "the data is not among what the layer asked for";
-    const float* grad = out_grad[0].dptr<float>();
-    const float* data = out_data[1].dptr<float>();
-    const float scale = param_.factor * *in_data[1].dptr<float>();
-    float sum = 0;
+    const DType* grad = out_grad[0].dptr<DType>();
+    const DType* data = out_data[1].dptr<DType>();
+    const DType scale = factor_ * *in_data[1].dptr<DType>();
+    DType sum = 0;
     for (size_t i = 0; i < out_grad[0].Size(); ++i) {
       sum += grad[i] * data[i];
-      Store(in_grad[0].dptr<float>() + i, req[0], scale * grad[i]);
+      Store(in_grad[0].dptr<DType>() + i, req[0], scale * grad[i]);
     }
-    Store(in_grad[1].dptr<float>(), req[1], param_.factor * sum);
-    *aux_states[0].dptr<float>() += 1;
+    Store(in_grad[1].dptr<DType>(), req[1], factor_ * sum);
+    *aux_states[0].dptr<DType>() += 1;
   }
 
  private:
-  ScaleParam param_;
+  DType factor_;
 };
 
 class ScaleProp : public LayerProperty<ScaleProp, ScaleParam> {
@@ -89,8 +91,8 @@ class ScaleProp : public LayerProperty<ScaleProp, ScaleParam> {
   }
 
   Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
-    CHECK_EQ(dtype, vexil::DataType<float>::kFlag);
-    return new ScaleOp(param_);
+    return vexil::RealTypeFlagSwitch(
+        dtype, [&](auto type) -> Operator* { return new ScaleOp<decltype(type)>(param_.factor); });
   }
 };
 

@@ -1,0 +1,53 @@
+/*! \file node_runner.h
+ *  \brief Makes the nodes of a bound graph ready to run. */
+#pragma once
+
+#include <quorvel/ndarray.h>
+#include <quorvel/operator.h>
+#include <zorbel/node.h>
+
+#include <functional>
+#include <map>
+#include <memory>
+#include <vector>
+
+namespace quorvel {
+namespace exec {
+
+/*! \brief A node with its arrays; it runs any number of times, without preparations. */
+struct NodeRunner {
+  std::vector<NDArray> in_array, out_array;
+  OpContext op_ctx;
+  /*! \brief An OpExecKind. */
+  int exec_type = kExecSync;
+  std::function<void(const OpContext& op_ctx)> fn;
+
+  void Run(RunContext run_ctx) {
+    op_ctx.run_ctx = std::move(run_ctx);
+    fn(op_ctx);
+  }
+};
+
+/*! \brief Makes the runners of one graph, each after that of the nodes it depends on. */
+class RunnerFactory {
+ public:
+  /*!
+   * \brief Makes the runner of an operator's node.
+   * \param in_array, out_array The arrays of the inputs and outputs.
+   * \param req What to do with each output.
+   */
+  std::shared_ptr<NodeRunner> Make(const zorbel::Node& node, Context ctx,
+                                   std::vector<NDArray> in_array, std::vector<NDArray> out_array,
+                                   std::vector<OpReqType> req);
+
+ private:
+  std::vector<Resource> RequestResources(const zorbel::NodeAttrs& attrs, Context ctx);
+
+  /*! \brief The layers at work. The node of a layer's gradient runs the same object. */
+  std::map<const zorbel::Node*, std::shared_ptr<Operator>> layers_;
+  /*! \brief One workspace for each device, as its nodes run one after the other. */
+  std::map<Context, Resource> temp_space_;
+};
+
+}  // namespace exec
+}  // namespace quorvel

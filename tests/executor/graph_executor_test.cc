@@ -1,0 +1,434 @@
+#include <quorvel/executor.h>
+#include <stdlib.h>
+#include <zorbel/op.h>
+
+#include <atomic>
+#include <chrono>
+#include <cmath>
+#include <set>
+#include <thread>
+
+#include "../testing.h"
+#include "bind.h"
+#include "operator/operator_common.h"
+
+namespace quorvel {
+namespace {
+
+using testing::Contains;
+using testing::DoubleNear;
+using testing::Each;
+using testing::ElementsAre;
+using testing::Not;
+using testing::Pointwise;
+using zorbel::Symbol;
+
+constexpr int kFloat32 = vexil::DataType<float>::kFlag;
+constexpr int kFloat64 = vexil::DataType<double>::kFlag;
+
+// Operators that show how the executor treats them.
+
+#define REGISTER_TEST_OP(name)                                               \
+  ZORBEL_REGISTER_OP(name)                                                   \
+      .set_attr<zorbel::FInferShape>("FInferShape", op::ElemwiseShape<1, 1>) \
+      .set_attr<zorbel::FInferType>("FInferType", op::ElemwiseType<1, 1>)    \
+      .set_attr<zorbel::FGradient>("FGradient", op::ElemwiseGradUseNone{"_copy"})
+
+using Blobs = std::vector<TBlob>;
+
+/*! \brief A kernel that calls `fn(const double* in, double* out, size)` and then stores. */
+template <typename F>
+FCompute Kernel(F fn) {
+  return [fn](const zorbel::NodeAttrs&, const OpContext& ctx, const Blobs& in,
+              const std::vector<OpReqType>& req, const Blobs& out) {
+    CHECK(req[0] == kWriteTo || req[0] == kWriteInplace) << "the kernel can only store";
+    for (size_t i = 0; i < out[0].Size(); ++i) {
+      out[0].dptr<double>()[i] = fn(ctx, in[0].dptr<double>()[i]);
+    }
+  };
+}
+
+REGISTER_TEST_OP("_test_slow")
+    .set_attr<FCompute>("FCompute<cpu>", Kernel([](const OpContext&, double x) {
+                          std::this_thread::sleep_for(std::chrono::milliseconds(5));
+                          return x;
+                        }));
+REGISTER_TEST_OP("_test_is_train")
+    .set_attr<FCompute>("FCompute<cpu>",
+                        Kernel([](const OpContext& ctx, double) { return ctx.is_train; }));
+REGISTER_TEST_OP("_test_positive")
+    .set_attr<FCompute>("FCompute<cpu>", Kernel([](const OpContext&, double x) {
+                          CHECK_GT(x, 0) << "not positive";
+                          return x;
+                        }));
+
+double Count(const OpContext&, double) {
+  static std::atomic<int> count{0};
+  return ++count;
+}
+
+REGISTER_TEST_OP("_test_count").set_attr<FCompute>("FCompute<cpu>", Kernel(Count));
+/*! \brief Gives other numbers each time, as random operators do. */
+REGISTER_TEST_OP("_test_random")
+    .set_attr<FResourceRequest>("FResourceRequest",
+                                [](const zorbel::NodeAttrs&) {
+                                  return std::vector<ResourceRequest>{ResourceRequest::kRandom};
+                                })
+    .set_attr<FCompute>("FCompute<cpu>", Kernel(Count));
+ZORBEL_REGISTER_OP("_test_negated_and_plain")
+    .set_num_outputs(2)
+    .set_attr<zorbel::FInferShape>("FInferShape", op::ElemwiseShape<1, 2>)
+    .set_attr<FCompute>("FCompute<cpu>",
+                        [](const zorbel::NodeAttrs&, const OpContext&, const Blobs& in,
+                           const std::vector<OpReqType>& req, const Blobs& out) {
+                          for (int i = 0; i < 2; ++i) {
+                            CHECK_EQ(req[i], kWriteTo) << "the kernel can only store";
+                            *out[i].dptr<double>() = (i == 0 ? -1 : 1) * *in[0].dptr<double>();
+                          }
+                        });
+
+Symbol Var(const std::string& name) { return Symbol::CreateVariable(name); }
+
+/*! \brief Sets environment variables as long as it lives. */
+class Environment {
+ public:
+  using Variables = std::map<std::string, std::string>;
+  explicit Environment(const Variables& variables) : variables_(variables) {
+    for (const auto& [name, value] : variables_) setenv(name.c_str(), value.c_str(), 1);
+  }
+  ~Environment() {
+    for (const auto& [name, value] : variables_) unsetenv(name.c_str());
+  }
+
+ private:
+  Variables variables_;
+};
+
+/*! \brief Two outputs in which every value has several uses, one of them eleven. */
+Symbol Network() {
+  const Symbol x = Var("x"), y = Var("y");
+  const Symbol hidden =
+      Apply("TestScale", {Apply("sin", {x * y}) + x}, "scale", {{"factor", "0.5"}});
+  Symbol sum = hidden;
+  for (int i = 0; i < 10; ++i) {
+    sum = sum + Apply(i % 2 ? "sin" : "square", {hidden}) * (i % 3 ? x : y);
+  }
+  return Symbol::CreateGroup({sum, Apply("exp", {hidden})});
+}
+
+Bound::Arrays NetworkInputs() {
+  return {{"x", MakeArray({3, 2}, {0.5, -1, 0.25, 2, -0.75, 1.5})},
+          {"y", MakeArray({3, 2}, {1, 0.5, -2, 0.75, 0.25, -0.5})},
+          {"scale_weight", MakeArray({1}, {1.5})},
+          {"scale_num_updates", MakeArray({1}, {0})}};
+}
+
+/*! \brief The gradient of an input by central differences, if those of the outputs are `heads`. */
+std::vector<double> Differences(const Bound& bound, const std::string& input,
+                                const std::vector<NDArray>& heads) {
+  constexpr double kStep = 1e-5;
+  const std::vector<double> values = Read(bound.inputs.at(input));
+  std::vector<double> gradient(values.size());
+  for (size_t i = 0; i < values.size(); ++i) {
+    for (double step : {kStep, -kStep}) {
+      std::vector<double> moved = values;
+      moved[i] += step;
+      Write(bound.inputs.at(input), moved);
+      bound.executor->Forward(true);
+      for (size_t k = 0; k < heads.size(); ++k) {
+        const std::vector<double> output = Read(bound.executor->outputs()[k]),
+                                  head = Read(heads[k]);
+        for (size_t j = 0; j < head.size(); ++j) gradient[i] += head[j] * output[j] / (2 * step);
+      }
+    }
+  }
+  Write(bound.inputs.at(input), values);
+  return gradient;
+}
+
+TEST(GraphExecutor, GradientsAgreeWithCentralDifferences) {
+  const std::vector<NDArray> heads = {MakeArray({3, 2}, {1, 2, 0.5, -1, 0.25, 3}),
+                                      MakeArray({3, 2}, {-1, 0.5, 2, 1, 1.5, 0.75})};
+  const Environment::Variables settings[] = {
+      {},
+      {{"QUORVEL_EXEC_BULK_EXEC_TRAIN", "0"}, {"QUORVEL_EXEC_BULK_EXEC_INFERENCE", "false"}},
+      {{"QUORVEL_EXEC_BULK_EXEC_MAX_NODE_TRAIN", "1"}},
+      {{"QUORVEL_EXEC_BULK_EXEC_MAX_NODE_TRAIN", "-1"}, {"QUORVEL_BACKWARD_DO_MIRROR", "1"}},
+      {{"QUORVEL_BACKWARD_DO_MIRROR", "1"}, {"ZORBEL_EXEC_MATCH_RANGE", "0"}},
+  };
+  for (const auto& setting : settings) {
+    SCOPED_TRACE(testing::PrintToString(setting));
+    const Environment environment(setting);
+    const Bound first(Network(), NetworkInputs());
+    // The second one works in the memory of the first, and adds to what the gradients hold.
+    const Bound second(Network(), NetworkInputs(), {kAddTo, first.executor.get()});
+    for (const Bound* bound : {&first, &second, &first}) {
+      bound->executor->Forward(true);
+      bound->executor->Backward(heads);
+      const double before = bound == &second ? 1 : 0;
+      for (const auto& [name, array] : bound->gradients) {
+        std::vector<double> expected = Differences(*bound, name, heads);
+        for (double& value : expected) value += before;
+        EXPECT_THAT(Read(array), Pointwise(DoubleNear(1e-7), expected)) << name;
+      }
+      EXPECT_THAT(Read(bound->inputs.at("scale_num_updates")), ElementsAre(Not(0)));
+    }
+  }
+}
+
+TEST(GraphExecutor, SumsSeveralGradientsOfOneNode) {
+  const Symbol x = Var("x");
+  Symbol sum = x * x;
+  for (int i = 1; i < 4; ++i) sum = sum + x * x;
+  const Bound bound(sum, {{"x", MakeArray({2}, {1, -3})}});
+  bound.executor->Forward(true);
+  bound.executor->Backward({MakeArray({2}, {1})});
+  EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(8, -24));
+}
+
+TEST(GraphExecutor, KeepsASummandThatOthersRead) {
+  const Symbol a = Apply("exp", {Var("x")});
+  const Bound bound(Apply("_grad_add", {a, Apply("sin", {a})}), {{"x", MakeArray({1}, {0})}},
+                    {kNullOp});
+  bound.executor->Forward(false);
+  EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(DoubleNear(1 + std::sin(1), 1e-9)));
+}
+
+TEST(GraphExecutor, GivesZeroWhereNoGradientArrives) {
+  for (int dtype : {kFloat32, kFloat64}) {
+    const Symbol x = Var("x");
+    for (const Symbol& inner : {x + x, Apply("exp", {x})}) {
+      const Bound bound(Apply("BlockGrad", {inner}), {{"x", MakeArray({3}, {1, 2, 3}, dtype)}});
+      bound.executor->Forward(true);
+      bound.executor->Backward({MakeArray({3}, {1}, dtype)});
+      EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(0, 0, 0));
+    }
+  }
+}
+
+TEST(GraphExecutor, DoesNotDrawRandomNumbersAgainForTheGradient) {
+  const Environment environment(Environment::Variables{{"QUORVEL_BACKWARD_DO_MIRROR", "1"}});
+  const Symbol random = Apply("_test_random", {Var("like")});
+  const Bound bound(Symbol::CreateGroup({Apply("sin", {Var("x") * random}), random}),
+                    {{"x", MakeArray({3}, {0})}, {"like", MakeArray({3}, {0})}});
+  bound.executor->Forward(true);
+  bound.executor->Backward({MakeArray({3}, {1}), MakeArray({3}, {0})});
+  EXPECT_EQ(Read(bound.gradients.at("x")), Read(bound.executor->outputs()[1]));
+}
+
+TEST(GraphExecutor, RefusesArraysThatDoNotFit) {
+  const Symbol symbol = Apply("TestScale", {Var("x")}, "scale");
+  const TShape shape = {3, 2}, one = {1};
+  struct Arrays {
+    std::vector<NDArray> args, grads;
+    std::vector<OpReqType> req;
+    std::vector<NDArray> states;
+  };
+  const struct {
+    void (*spoil)(Arrays* arrays);
+    const char* error;
+  } cases[] = {
+      {[](Arrays* a) { a->args.pop_back(); }, "arg_top < in_args.size() (1 vs. 1)"},
+      {[](Arrays* a) { a->states.clear(); }, "aux_top < aux_states.size() (0 vs. 0)"},
+      {[](Arrays* a) { a->args[0] = NDArray(); }, "the array of input \"x\" is empty"},
+      {[](Arrays* a) { a->states[0] = NDArray(); },
+       "the array of input \"scale_num_updates\" is empty"},
+      {[](Arrays* a) { a->args[1] = a->grads[1] = MakeArray({2}, {1}); },
+       "the array of input \"scale_weight\" has shape (2,) instead of (1,)"},
+      {[](Arrays* a) { a->states[0] = MakeArray({2}, {1}); },
+       "the array of input \"scale_num_updates\" has shape (2,) instead of (1,)"},
+      {[](Arrays* a) { a->grads[0] = NDArray(); }, "the gradient of \"x\" is empty"},
+      {[](Arrays* a) {
+         a->grads[0] = MakeArray({2, 3}, {1});
+       },
+       "the gradient of \"x\" has another shape"},
+      {[](Arrays* a) { a->req[1] = static_cast<OpReqType>(4); },
+       "unknown request for the gradient of \"scale_weight\""},
+      {[](Arrays* a) { a->req.push_back(kWriteTo); }, "an argument that does not exist"},
+      {[](Arrays* a) {
+         a->args[1] = MakeArray({1}, {1}, kFloat64, Context{Context::kCPU, 1});
+       },
+       "Input array is in cpu(1) while binding with ctx=cpu(0). All arguments must be in global "
+       "context (cpu(0)) unless group2ctx is specified for cross-device graph."},
+      {[](Arrays* a) {
+         a->grads[1] = MakeArray({1}, {1}, kFloat64, Context{Context::kCPU, 1});
+       },
+       "Gradient array is in cpu(1) while binding with ctx=cpu(0)."},
+      {[](Arrays* a) { a->grads[1] = a->args[1]; },
+       "var duplication happens for op scale_backward"},
+  };
+  for (const auto& c : cases) {
+    Arrays arrays = {{MakeArray(shape, {1}), MakeArray(one, {1})},
+                     {MakeArray(shape, {1}), MakeArray(one, {1})},
+                     {kWriteTo, kWriteTo},
+                     {MakeArray(one, {0})}};
+    c.spoil(&arrays);
+    EXPECT_ERROR(
+        Executor::Bind(symbol, Context(), {}, arrays.args, arrays.grads, arrays.req, arrays.states),
+        c.error);
+  }
+}
+
+TEST(GraphExecutor, RefusesOperatorsThatCannotRun) {
+  const Bound::Arrays inputs = {{"x", MakeArray({1}, {1})}};
+  ZORBEL_REGISTER_OP("_test_no_kernel")
+      .set_attr<zorbel::FInferShape>("FInferShape", op::ElemwiseShape<1, 1>);
+  EXPECT_ERROR(Bound(Apply("_test_no_kernel", {Var("x")}), inputs, {kNullOp}),
+               "FCompute not registered _test_no_kernel");
+}
+
+TEST(GraphExecutor, HasOperatorsStoreWhatNobodyReads) {
+  for (size_t output : {0, 1}) {
+    const Bound bound(Apply("_test_negated_and_plain", {Var("x")})[output],
+                      {{"x", MakeArray({1}, {3})}}, {kNullOp});
+    bound.executor->Forward(false);
+    EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(output == 0 ? -3 : 3));
+  }
+}
+
+TEST(GraphExecutor, TakesMemoryForDelayedArrays) {
+  const NDArray x({2}, Context(), true, kFloat64), gradient({2}, Context(), true, kFloat64);
+  const std::unique_ptr<Executor> executor(Executor::Bind(
+      Apply("square", {Var("x")}), Context(), {}, {x}, {gradient}, {kWriteInplace}, {}));
+  Write(x, {3, -1});
+  executor->Forward(true);
+  executor->Backward({MakeArray({2}, {1})});
+  EXPECT_THAT(Read(executor->outputs()[0]), ElementsAre(9, 1));
+  EXPECT_THAT(Read(gradient), ElementsAre(6, -2));
+}
+
+TEST(GraphExecutor, LetsWhoeverReadsAStateWaitForItsUpdate) {
+  const Symbol slow = Apply("_test_slow", {Var("x")});
+  const Bound bound(Apply("TestScale", {slow}, "scale"),
+                    {{"x", MakeArray({1}, {1})},
+                     {"scale_weight", MakeArray({1}, {1})},
+                     {"scale_num_updates", MakeArray({1}, {0})}});
+  for (int i = 1; i < 4; ++i) {
+    bound.executor->Forward(true);
+    bound.executor->Backward({MakeArray({1}, {1})});
+    EXPECT_THAT(Read(bound.inputs.at("scale_num_updates")), ElementsAre(i));
+  }
+}
+
+TEST(GraphExecutor, RunsWithTheTrainingFlagThatItWasCalledWith) {
+  const Bound bound(Apply("_test_is_train", {Apply("_test_slow", {Var("x")})}),
+                    {{"x", MakeArray({1}, {1})}});
+  const int flags[] = {1, 0, 0, 1, 0};
+  std::vector<NDArray> results;
+  for (int is_train : flags) {
+    bound.executor->Forward(is_train);
+    results.push_back(MakeArray({1}, {-1}));
+    CopyFromTo(bound.executor->outputs()[0], &results.back());
+  }
+  for (size_t i = 0; i < results.size(); ++i) EXPECT_THAT(Read(results[i]), ElementsAre(flags[i]));
+}
+
+TEST(GraphExecutor, RunsANodeAfterItsControlDependencies) {
+  // Without segments, which run in order anyway.
+  const Environment environment(Environment::Variables{{"QUORVEL_EXEC_BULK_EXEC_INFERENCE", "0"},
+                                                       {"QUORVEL_EXEC_BULK_EXEC_TRAIN", "0"}});
+  const Symbol first = Apply("_test_count", {Var("x")});
+  Symbol second = Apply("_test_count", {Var("y")});
+  second.AddControlDeps(first);
+  const Bound bound(Symbol::CreateGroup({first, second}),
+                    {{"x", MakeArray({1}, {0})}, {"y", MakeArray({1}, {0})}}, {kNullOp});
+  // Another worker keeps the first node waiting.
+  Engine::Get()->PushSync(
+      [](RunContext) { std::this_thread::sleep_for(std::chrono::milliseconds(5)); }, Context(), {},
+      {bound.inputs.at("x").var()}, FnProperty::kCPUPrioritized);
+  bound.executor->Forward(false);
+  EXPECT_LT(Read(bound.executor->outputs()[0])[0], Read(bound.executor->outputs()[1])[0]);
+}
+
+TEST(GraphExecutor, RunsOneNodeAtATime) {
+  const Bound bound(Apply("square", {Apply("square", {Var("x")})}), {{"x", MakeArray({1}, {3})}});
+  int left = 1;
+  for (int step = 0; left > 0; ++step) bound.executor->PartialForward(true, step, &left);
+  EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(81));
+  for (int step : {-1, 3}) {
+    left = 5;
+    bound.executor->PartialForward(true, step, &left);
+    EXPECT_EQ(left, 0);
+  }
+}
+
+TEST(GraphExecutor, ReportsTheOutputsOfEveryNode) {
+  const Symbol x = Var("x");
+  Symbol sum = Apply("TestScale", {x}, "scale");
+  for (int i = 0; i < 9; ++i) sum = sum + Apply("sin", {x}, "sin" + std::to_string(i));
+  const Bound bound(sum, {{"x", MakeArray({1}, {0.5})},
+                          {"scale_weight", MakeArray({1}, {2})},
+                          {"scale_num_updates", MakeArray({1}, {0})}});
+  EXPECT_ERROR(bound.executor->SetMonitorCallback(nullptr), "invalid callback");
+  std::map<std::string, std::vector<double>> seen;
+  bound.executor->SetMonitorCallback([&](const char* name, void* array) {
+    const std::unique_ptr<NDArray> owner(static_cast<NDArray*>(array));
+    seen[name] = Read(*owner);
+  });
+  bound.executor->Forward(true);
+  EXPECT_THAT(seen["scale_output"], ElementsAre(1));
+  EXPECT_THAT(seen["scale_data_copy"], ElementsAre(0.5));
+  EXPECT_THAT(seen["sin8_0"], ElementsAre(DoubleNear(std::sin(0.5), 1e-9)));
+  bound.executor->Backward({MakeArray({1}, {1})});
+  // Ten gradients of x are summed by adding each to the first one, not by nodes of their own.
+  EXPECT_EQ(seen.count("sum_grad_final_0"), 1u);
+  EXPECT_EQ(seen.count("sum_grad_5_0"), 0u);
+  EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(DoubleNear(2 + 9 * std::cos(0.5), 1e-9)));
+}
+
+TEST(GraphExecutor, NeedsTheGradientsOfItsOutputs) {
+  const Bound bound(Apply("square", {Var("x")}), {{"x", MakeArray({1}, {3})}});
+  bound.executor->Forward(true);
+  for (const std::vector<NDArray>& heads : {std::vector<NDArray>{}, {NDArray()}}) {
+    EXPECT_ERROR(bound.executor->Backward(heads),
+                 "Because the last operator is not Loss function, head_gradient is required in "
+                 "calling backward.");
+  }
+}
+
+TEST(GraphExecutor, CopiesBetweenTheDevicesOfGroups) {
+  const Context second = {Context::kCPU, 1};
+  const auto in_group = [](Symbol symbol) {
+    symbol.SetAttrs({{"__ctx_group__", "dev1"}});
+    return symbol;
+  };
+  const Symbol x = Var("x");
+  Symbol sum = x;
+  for (int i = 0; i < 12; ++i) {
+    const Symbol part = Apply("square", {x});
+    sum = sum + (i % 2 ? in_group(part) : part);
+  }
+  const Bound bound(sum, {{"x", MakeArray({2}, {1, -2}, kFloat32)}},
+                    {kWriteTo, nullptr, {{"dev1", second}}});
+  bound.executor->Forward(true);
+  bound.executor->Backward({MakeArray({2}, {1}, kFloat32)});
+  EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(13, 46));
+  EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(25, -47));
+}
+
+TEST(GraphExecutor, GoesOnAfterAFailedRun) {
+  const Bound bound(Apply("square", {Apply("_test_positive", {Var("x")})}),
+                    {{"x", MakeArray({1}, {-1})}});
+  bound.executor->Forward(true);
+  bound.executor->Backward({MakeArray({1}, {1})});
+  EXPECT_ERROR(Read(bound.executor->outputs()[0]), "not positive");
+  EXPECT_ERROR(Read(bound.gradients.at("x")), "not positive");
+  EXPECT_THAT(Read(bound.inputs.at("x")), ElementsAre(-1));
+  Write(bound.inputs.at("x"), {3});
+  bound.executor->Forward(true);
+  bound.executor->Backward({MakeArray({1}, {1})});
+  EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(9));
+  EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(6));
+}
+
+TEST(GraphExecutor, LeavesItsMemoryToThoseWhoShareIt) {
+  auto first = std::make_unique<Bound>(Network(), NetworkInputs());
+  const Bound second(Apply("exp", {Apply("square", {Var("x")})}), {{"x", MakeArray({1}, {1})}},
+                     {kNullOp, first->executor.get()});
+  first.reset();
+  second.executor->Forward(false);
+  EXPECT_THAT(Read(second.executor->outputs()[0]), ElementsAre(DoubleNear(std::exp(1), 1e-9)));
+}
+
+}  // namespace
+}  // namespace quorvel
