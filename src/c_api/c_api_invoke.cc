@@ -199,6 +199,11 @@ std::vector<TBlob> Blobs(const std::vector<NDArray>& arrays) {
   return blobs;
 }
 
+std::vector<TBlob> OutputBlobs(const std::vector<NDArray>& arrays) {
+  for (const NDArray& array : arrays) array.CheckAndAlloc();
+  return Blobs(arrays);
+}
+
 OpContext MakeOpContext(Call* call, RunContext run_ctx) {
   OpContext ctx;
   ctx.run_ctx = std::move(run_ctx);
@@ -211,8 +216,9 @@ void PushKernel(const FCompute& compute, Call call, const Variables& vars) {
   Engine::Get()->PushAsync(
       [compute, call = std::move(call)](RunContext run_ctx,
                                         engine::CallbackOnComplete on_complete) mutable {
-        const std::vector<TBlob> outputs = Blobs(call.outputs);
-        compute(call.attrs, MakeOpContext(&call, std::move(run_ctx)), Blobs(call.inputs),
+        const std::vector<TBlob> inputs = Blobs(call.inputs);
+        const std::vector<TBlob> outputs = OutputBlobs(call.outputs);
+        compute(call.attrs, MakeOpContext(&call, std::move(run_ctx)), inputs,
                 std::vector<OpReqType>(outputs.size(), kWriteTo), outputs);
         on_complete();
       },
@@ -242,7 +248,7 @@ void PushLayer(std::unique_ptr<Operator> layer, Call call, std::vector<uint32_t>
           const bool is_state = std::binary_search(mutated_inputs.begin(), mutated_inputs.end(), i);
           (is_state ? states : inputs).push_back(call.inputs[i].data());
         }
-        const std::vector<TBlob> outputs = Blobs(call.outputs);
+        const std::vector<TBlob> outputs = OutputBlobs(call.outputs);
         const std::vector<OpReqType> req(outputs.size(), kWriteTo);
         OpContext ctx = MakeOpContext(&call, std::move(run_ctx));
         if (layer->exec_type() != kExecAsync) {
