@@ -11,7 +11,6 @@ namespace expr {
 // What every expression E offers besides its element type:
 //   kDim              its number of dimensions; 0 if it fits every shape, like a number
 //   Extent()          its shape; throws if operands do not agree
-//   At(row, column)   one element of its two-dimensional view
 //   Tree              the computation of an element from the inputs of a loop
 //   Bind(next)        writes those inputs to *next and moves it on
 
@@ -24,7 +23,6 @@ struct ScalarExp : public Exp<ScalarExp<DType>, DType> {
   DType scalar_;
 
   explicit ScalarExp(DType scalar) : scalar_(scalar) {}
-  DType At(size_t, size_t) const { return scalar_; }
   void Bind(loop::Input** next) const { *(*next)++ = loop::MakeConstant(scalar_); }
 };
 
@@ -79,9 +77,6 @@ struct BinaryMapExp : public Exp<BinaryMapExp<OP, L, R, DType>, DType> {
       return shape1;
     }
   }
-  DType At(size_t row, size_t column) const {
-    return Cast<DType>(OP::Map(lhs_.At(row, column), rhs_.At(row, column)));
-  }
   void Bind(loop::Input** next) const {
     lhs_.Bind(next);
     rhs_.Bind(next);
@@ -103,9 +98,9 @@ void ForEachRow(size_t begin, size_t count, size_t columns, F&& body) {
 }
 
 /*!
- * \brief The base of expressions that read their operand at other positions.
+ * \brief The base of expressions whose elements depend on their position.
  *
- * Self has At(row, column), and its own ReadRow where whole rows can be had faster.
+ * Self has ReadRow(row, column, count, out), which computes a part of one row.
  */
 template <typename Self, int N, typename DType>
 struct MakeTensorExp : public Exp<Self, DType> {
@@ -127,11 +122,6 @@ struct MakeTensorExp : public Exp<Self, DType> {
                                });
                     return buffer;
                   }};
-  }
-  void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
-    const Self& self = this->self();
-    VEXIL_INDEPENDENT
-    for (size_t i = 0; i < count; ++i) out[i] = self.At(row, column + i);
   }
 };
 
@@ -217,27 +207,38 @@ void Tensor<Device, N, DType>::Bind(loop::Input** next) const {
                 }};
 }
 
-/*! \brief The output of a loop into a tensor or a slice. */
-template <typename Saver, typename Self, int N, typename DType>
-loop::Output MakeOutput(const TRValue<Self, cpu, N, DType>& target) {
-  const Self& self = target.self();
-  if constexpr (std::is_same_v<Self, Tensor<cpu, N, DType>>) {
-    if (N == 1 || self.CheckContiguous()) return loop::MakeOutput<Saver>(self.dptr_);
-  }
-  return {const_cast<Self*>(&self), sizeof(DType),
+/*! \brief The output of a loop into a tensor. */
+template <typename Saver, int N, typename DType>
+loop::Output MakeOutput(const TRValue<Tensor<cpu, N, DType>, cpu, N, DType>& target) {
+  const Tensor<cpu, N, DType>& self = target.self();
+  if (N == 1 || self.CheckContiguous()) return loop::MakeOutput<Saver>(self.dptr_);
+  return {const_cast<Tensor<cpu, N, DType>*>(&self), sizeof(DType),
           [](void* data, size_t begin, size_t count, const void* values) {
-            const Self& self = *static_cast<const Self*>(data);
+            const auto& self = *static_cast<const Tensor<cpu, N, DType>*>(data);
             const DType* value = static_cast<const DType*>(values);
-            expr::ForEachRow(begin, count, self.Extent()[N - 1],
+            expr::ForEachRow(begin, count, self.shape_[N - 1],
                              [&](size_t row, size_t column, size_t n) {
+                               DType* const out = &self.At(row, column);
                                VEXIL_INDEPENDENT
-                               for (size_t i = 0; i < n; ++i) {
-                                 Saver::Apply(self.At(row, column + i), value[i]);
-                               }
+                               for (size_t i = 0; i < n; ++i) Saver::Apply(out[i], value[i]);
                                value += n;
                              });
           }};
 }
+
+namespace expr {
+
+/*! \brief Refuses to assign values of one extent to a target of another. */
+template <int N>
+void CheckAssignment(const Shape<N>& eshape, const Shape<N>& dshape) {
+  if (!SameExtent(eshape, dshape)) {
+    LOG(FATAL) << "Check failed: eshape[0] == 0 || eshape == dshape "
+               << "Assignment: Shape of Tensors are not consistent with target, eshape: " << eshape
+               << " dshape:" << dshape;
+  }
+}
+
+}  // namespace expr
 
 template <typename Saver, typename Self, int N, typename DType, typename Value>
 void MapExp(const TRValue<Self, cpu, N, DType>* target, const Value& value) {
@@ -246,14 +247,7 @@ void MapExp(const TRValue<Self, cpu, N, DType>* target, const Value& value) {
   static_assert(E::kDim == N || E::kDim == 0,
                 "the expression has other dimensions than its target");
   const Shape<N> dshape = target->self().Extent();
-  if constexpr (E::kDim != 0) {
-    const Shape<N> eshape = exp.Extent();
-    if (!expr::SameExtent(eshape, dshape)) {
-      LOG(FATAL) << "Check failed: eshape[0] == 0 || eshape == dshape "
-                 << "Assignment: Shape of Tensors are not consistent with target, eshape: "
-                 << eshape << " dshape:" << dshape;
-    }
-  }
+  if constexpr (E::kDim != 0) expr::CheckAssignment(exp.Extent(), dshape);
   loop::Input inputs[E::Tree::kLeaves];
   loop::Input* next = inputs;
   exp.Bind(&next);

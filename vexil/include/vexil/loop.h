@@ -113,7 +113,7 @@ struct Loop {
 /*! \brief Evaluates the elements [0, size) on as many threads as are worth waking. */
 inline void Run(const Loop& loop, size_t size) {
   if (size <= kChunk) {
-    RunRange(loop, 0, size);
+    if (size > 0) RunRange(loop, 0, size);
     return;
   }
   kestro::ParallelForMeasured((size + kChunk - 1) / kChunk, 8, [&](size_t begin, size_t end) {

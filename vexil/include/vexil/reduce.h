@@ -425,10 +425,10 @@ struct Dimensions : public Shape<N> {
   int ndim() const { return N; }
 };
 
-/*! \brief Reduces an expression, all but dimension `keep` of it, into a one-dimensional target. */
-template <int keep, typename Saver, typename Reducer, typename Self, typename DType, typename E>
-void ReduceTo(const TRValue<Self, cpu, 1, DType>* target, const E& exp, bool from_first,
-              DType scale) {
+/*! \brief Reduces an expression to shape `to`, which has 1 along the reduced dimensions. */
+template <typename Reducer, typename DType, typename E>
+void ReduceExp(const Output& output, const Shape<E::kDim>& to, const E& exp, bool from_first,
+               DType scale) {
   Input inputs[E::Tree::kLeaves];
   Input* next = inputs;
   exp.Bind(&next);
@@ -436,14 +436,8 @@ void ReduceTo(const TRValue<Self, cpu, 1, DType>* target, const E& exp, bool fro
   const Source<DType> source{
       is_array ? static_cast<const DType*>(inputs[0].data) : nullptr,
       {RunKernel<typename E::Tree, DType>, {nullptr, sizeof(DType)}, inputs, E::Tree::kLeaves}};
-  const Dimensions<E::kDim> from(exp.Extent());
-  Dimensions<E::kDim> to = from;
-  for (int i = 0; i < E::kDim; ++i) {
-    if (i != keep) to[i] = 1;
-  }
-  Reduction<Reducer, DType>(source, ReductionShape(from, to), from_first, scale,
-                            MakeOutput<Saver>(*target))
-      .Run();
+  const ReductionShape shape{Dimensions<E::kDim>(exp.Extent()), Dimensions<E::kDim>(to)};
+  Reduction<Reducer, DType>(source, shape, from_first, scale, output).Run();
 }
 
 }  // namespace loop
@@ -456,17 +450,21 @@ void MapReduceKeepLowest(const TRValue<Self, cpu, 1, DType>* dst, const expr::Ex
   const Shape<1> dshape = dst->self().Extent();
   CHECK_EQ(eshape[1], dshape[0]) << "MapReduceKeepLowest::reduction dimension do not match";
   CHECK_NE(eshape[0], 0) << "can not reduce over empty tensor";
-  loop::ReduceTo<1, Saver, Reducer>(dst, exp.self(), true, scale);
+  loop::ReduceExp<Reducer>(MakeOutput<Saver>(*dst), Shape2(1, eshape[1]), exp.self(), true, scale);
 }
 
 /*! \brief Folds everything but dimension `dimkeep`: scale times the results go to `dst`. */
 template <typename Saver, typename Reducer, int dimkeep, typename Self, typename DType, typename E>
 void MapReduceKeepHighDim(const TRValue<Self, cpu, 1, DType>* dst, const expr::Exp<E, DType>& exp,
                           DType scale = 1) {
-  const auto eshape = exp.self().Extent();
+  const Shape<E::kDim> eshape = exp.self().Extent();
   const Shape<1> dshape = dst->self().Extent();
   CHECK_EQ(eshape[dimkeep], dshape[0]) << "MapReduceKeepHighDim::reduction dimension do not match";
-  loop::ReduceTo<dimkeep, Saver, Reducer>(dst, exp.self(), false, scale);
+  Shape<E::kDim> to = eshape;
+  for (int i = 0; i < E::kDim; ++i) {
+    if (i != dimkeep) to[i] = 1;
+  }
+  loop::ReduceExp<Reducer>(MakeOutput<Saver>(*dst), to, exp.self(), false, scale);
 }
 
 }  // namespace vexil

@@ -43,40 +43,48 @@ struct Strided {
   const T* data;
   Positions positions;
 
-  /*! \brief Elements [begin, begin + count) in the order of the positions. */
-  void Read(size_t begin, size_t count, T* out) const {
+  /*!
+   * \brief Calls body(run, step, n) for elements [begin, begin + count), in the order of the
+   *  positions, in runs of n elements that lie `step` apart.
+   */
+  template <typename F>
+  void ForEachRun(size_t begin, size_t count, F&& body) const {
     const Positions& p = positions;
-    size_t index[Positions::kMaxDims];
-    const T* source = data;
+    size_t index[Positions::kMaxDims] = {};
+    const T* run = data;
     for (int i = 0; i < p.dims; ++i) {
       index[i] = begin % p.size[i];
       begin /= p.size[i];
-      source += static_cast<ptrdiff_t>(index[i]) * p.step[i];
+      run += static_cast<ptrdiff_t>(index[i]) * p.step[i];
+    }
+    if (p.dims == 0) {
+      if (count > 0) body(run, ptrdiff_t{0}, count);
+      return;
     }
     while (count > 0) {
       const size_t n = std::min(count, p.size[0] - index[0]);
-      ReadRun(source, n, p.step[0], out);
-      out += n;
+      body(run, p.step[0], n);
       count -= n;
       index[0] += n;
-      source += static_cast<ptrdiff_t>(n) * p.step[0];
+      run += static_cast<ptrdiff_t>(n) * p.step[0];
       for (int i = 0; index[i] == p.size[i] && i + 1 < p.dims; ++i) {
-        source += p.step[i + 1] - static_cast<ptrdiff_t>(p.size[i]) * p.step[i];
+        run += p.step[i + 1] - static_cast<ptrdiff_t>(p.size[i]) * p.step[i];
         index[i] = 0;
         ++index[i + 1];
       }
     }
   }
-
- private:
-  static void ReadRun(const T* source, size_t count, ptrdiff_t step, T* out) {
-    if (step == 0) {
-      std::fill_n(out, count, *source);
-    } else if (step == 1) {
-      std::copy_n(source, count, out);
-    } else {
-      for (size_t i = 0; i < count; ++i) out[i] = source[static_cast<ptrdiff_t>(i) * step];
-    }
+  void Read(size_t begin, size_t count, T* out) const {
+    ForEachRun(begin, count, [&](const T* run, ptrdiff_t step, size_t n) {
+      if (step == 0) {
+        std::fill_n(out, n, *run);
+      } else if (step == 1) {
+        std::copy_n(run, n, out);
+      } else {
+        for (size_t i = 0; i < n; ++i) out[i] = run[static_cast<ptrdiff_t>(i) * step];
+      }
+      out += n;
+    });
   }
 };
 

@@ -70,7 +70,8 @@ struct TRValue : public expr::Exp<Self, DType> {
 /*!
  * \brief A view of an N-dimensional array that somebody else owns.
  *
- * Copying a tensor, or assigning one of its own type to it, copies the view, not the elements.
+ * Copying a tensor copies the view, not the elements. So does assigning one of its own type to a
+ * named tensor, while `a[0] = b[0]` writes elements, as all other assignments do.
  */
 template <typename Device, int N, typename DType = default_real_t>
 struct Tensor : public TRValue<Tensor<Device, N, DType>, Device, N, DType> {
@@ -88,6 +89,9 @@ struct Tensor : public TRValue<Tensor<Device, N, DType>, Device, N, DType> {
       : Tensor(dptr, shape, shape[N - 1], stream) {}
   Tensor(DType* dptr, const Shape<N>& shape, index_t stride, Stream<Device>* stream)
       : dptr_(dptr), shape_(shape), stride_(stride), stream_(stream) {}
+  Tensor(const Tensor&) = default;
+  Tensor& operator=(const Tensor&) & = default;
+  void operator=(const Tensor& other) && { MapExp<sv::saveto>(this, other); }
   using TRValue<Tensor, Device, N, DType>::operator=;
 
   index_t size(int i) const { return shape_[i]; }
@@ -104,10 +108,11 @@ struct Tensor : public TRValue<Tensor<Device, N, DType>, Device, N, DType> {
     }
   }
 
-  // As an expression: its extent, one element by the row (a run of the last dimension) and column,
-  // and the array that a loop reads.
-  Shape<N> Extent() const { return shape_; }
+  /*! \brief An element by its row, a run of the last dimension, and its column. */
   DType& At(size_t row, size_t column) const { return dptr_[row * stride_ + column]; }
+
+  // As an expression: its extent, and the array that a loop reads.
+  Shape<N> Extent() const { return shape_; }
   void Bind(loop::Input** next) const;
 };
 

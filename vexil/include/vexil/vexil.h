@@ -35,8 +35,9 @@
  *
  *     vexil::MapReduceKeepLowest<vexil::sv::saveto, vexil::red::sum>(&column_sums, a * b);
  *
- * `out = a` with two tensors of one type makes `out` another name for `a`; `vexil::Copy(out, a)`
- * copies elements. A result may overwrite one of its operands, element for element.
+ * `out = a` with two named tensors of one type makes `out` another name for `a`;
+ * `vexil::Copy(out, a)` copies elements. A result may overwrite one of its operands, element for
+ * element.
  *
  * What is not one element after another runs through the kernel launcher, index by index:
  *
@@ -53,6 +54,9 @@
 #pragma once
 
 #include <vexil/expression.h>
+#include <vexil/image.h>
+#include <vexil/index.h>
 #include <vexil/map.h>
 #include <vexil/math.h>
 #include <vexil/reduce.h>
+#include <vexil/view.h>
