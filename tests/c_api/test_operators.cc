@@ -16,11 +16,11 @@ using zorbel::NodeAttrs;
 
 /*! \brief Reads elements after it has written where they were, if input and output overlap. */
 void Reverse(const NodeAttrs&, const OpContext&, const std::vector<TBlob>& inputs,
-             const std::vector<OpReqType>&, const std::vector<TBlob>& outputs) {
+             const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
   const size_t size = inputs[0].Size();
-  for (size_t i = 0; i < size; ++i) {
-    outputs[0].dptr<float>()[i] = inputs[0].dptr<float>()[size - 1 - i];
-  }
+  const float* in = inputs[0].dptr<float>();
+  float* out = outputs[0].dptr<float>();
+  for (size_t i = 0; i < size; ++i) out[i] = in[size - 1 - i] + (req[0] == kAddTo ? out[i] : 0);
 }
 
 ZORBEL_REGISTER_OP("_test_reverse")
