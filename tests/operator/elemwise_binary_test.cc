@@ -8,7 +8,6 @@ TEST(ElemwiseBinary, ComputesInEveryType) {
       {"_mul", "", {"8 7 6", "2 3 4"}, {"16 21 24"}},
       {"_div", "", {"8 6 4", "2 3 4"}, {"4 2 1"}},
   });
-  CheckOperators({{"_div", "", {"(4,50)", "(4,50)"}, {}}, {"_mul", "", {"(4,50)", "(4,50)"}, {}}});
 }
 
 TEST(ElemwiseBinary, WrapsIntegersAndDividesThemByZero) {

@@ -1,3 +1,6 @@
+#include <quorvel/op_attr_types.h>
+#include <zorbel/op.h>
+
 #include "../testing.h"
 #include "check_operators.h"
 
@@ -35,4 +38,33 @@ TEST(InitOp, RefusesRangesThatDoNotEnd) {
       {"_arange", "start=1 repeat=0", {}, Fails("only supports repeat > 0")},
       {"_arange", "start=0 stop=4294967808", {}, Fails("too long")},
   });
+}
+
+TEST(InitOp, SamplesByTheRequest) {
+  CheckOperators<float>({
+      {"uniform", "low=2 high=2 shape=(2,3)", {}, {"(2,3) 2"}},
+      {"_sample_normal", "loc=5 scale=0 shape=(4,) dtype=float64", {}, {"float64 (4) 5"}},
+      {"normal",
+       "dtype=int32",
+       {},
+       Fails("{'None', 'float16', 'float32', 'float64'}, in operator")},
+  });
+
+  using namespace quorvel;
+  const zorbel::Op* const op = zorbel::Op::Get("uniform");
+  zorbel::NodeAttrs attrs;
+  attrs.op = op;
+  op->attr_parse_fn(&attrs);
+  OpContext ctx;
+  for (const ResourceRequest& request :
+       zorbel::Op::GetAttr<FResourceRequest>("FResourceRequest")[op](attrs)) {
+    ctx.requested.push_back(ResourceManager::Get()->Request(Context(), request));
+  }
+  const auto& compute = zorbel::Op::GetAttr<FCompute>("FCompute<cpu>")[op];
+  std::vector<float> out(100, 10);
+  const TBlob blob(out.data(), {100}, vexil::cpu::kDevMask, vexil::kFloat32);
+  compute(attrs, ctx, {}, {kNullOp}, {blob});
+  EXPECT_THAT(out, testing::Each(10));
+  compute(attrs, ctx, {}, {kAddTo}, {blob});
+  EXPECT_THAT(out, testing::Each(testing::AllOf(testing::Ge(10), testing::Le(11))));
 }
