@@ -370,7 +370,7 @@ std::vector<double> Differences(const OperatorCase& c, size_t input, int dtype) 
   const std::vector<Array> inputs = Arrays(c.inputs, dtype);
   const Executor executor(Operator(c.op, c.params), inputs);
   const std::vector<double> elements = inputs[input].Get().data;
-  const double step = dtype == QV_FLOAT64 ? 0x1p-13 : 0x1p-9;
+  const double step = dtype == QV_FLOAT64 ? 0x1p-17 : 0x1p-9;
   std::vector<double> sums(std::min(kSums, elements.size()));
   for (size_t sum = 0; sum < sums.size(); ++sum) {
     for (double side : {step, -step}) {
@@ -463,11 +463,12 @@ Values::Values(const char* text) {
   const size_t size = Size(shape);
   if (data.size() == 1) data.resize(size, data[0]);
   if (data.empty()) {
-    // Odd multiples of 1/512: exact in every floating type, never 0, and up to 1024 of them differ.
+    // Odd multiples of 1/512, which every floating-point type holds. Up to 1024 of them differ.
     static size_t arrays = 0;
     const size_t start = 131 * arrays++;
     for (size_t i = 0; i < size; ++i) {
-      data.push_back((2.0 * ((start + 377 * i) % 1024) - 1023) / 512);
+      const size_t k = (start + 377 * i) % 1024;
+      data.push_back((k % 2 == 0 ? 1 : -1) * (257.0 + k / 2 * 2) / 512);
     }
   }
   CHECK_EQ(data.size(), size) << "in the values \"" << text << '"';

@@ -32,7 +32,8 @@
  *        left out.
  *
  * "1 2 3" has one dimension. "(2,3) 0" repeats an element. "(2,3)" holds different fractions
- * between -2 and 2. "int32 0 1" has a type of its own, others have the one that the test runs in.
+ * of both signs between 0.5 and 2.5. "int32 0 1" has a type of its own, others have the one that
+ * the test runs in.
  */
 struct Values {
   Values(const char* text);  // NOLINT(runtime/explicit)
