@@ -1,6 +1,7 @@
 #include "bind.h"
 
 #include <zorbel/op.h>
+#include <zorbel/pass_functions.h>
 
 #include "operator/bridge.h"
 
@@ -45,6 +46,22 @@ std::vector<double> Read(const NDArray& array) {
 
 Bound::Bound(const Symbol& symbol, Arrays given, const BindOptions& options)
     : inputs(std::move(given)) {
+  const std::vector<std::string> names = symbol.ListInputNames(Symbol::kAllInputs);
+  std::vector<TShape> shapes;
+  for (const std::string& name : names) {
+    shapes.push_back(inputs.count(name) ? inputs[name].shape() : TShape());
+  }
+  zorbel::Graph graph;
+  graph.outputs = symbol.outputs;
+  graph = zorbel::pass::InferShape(std::move(graph), shapes);
+  const auto& inferred = graph.GetAttr<std::vector<TShape>>("shape");
+  for (size_t i = 0; i < names.size(); ++i) {
+    if (inputs.count(names[i])) continue;
+    const zorbel::IndexedGraph& idx = graph.indexed_graph();
+    inputs[names[i]] = MakeArray(inferred[idx.entry_id(idx.input_nodes()[i], 0)], {0.5},
+                                 inputs.begin()->second.dtype());
+  }
+
   std::vector<NDArray> args, grads, states;
   for (const std::string& name : symbol.ListInputNames(Symbol::kReadOnlyInputs)) {
     const NDArray& arg = args.emplace_back(inputs.at(name));
@@ -56,6 +73,15 @@ Bound::Bound(const Symbol& symbol, Arrays given, const BindOptions& options)
   executor.reset(Executor::Bind(symbol, Context(), options.group2ctx, args, grads,
                                 std::vector<OpReqType>(args.size(), options.req), states,
                                 options.shared_executor));
+}
+
+void Bound::Train() const {
+  std::vector<NDArray> heads;
+  for (const NDArray& output : executor->outputs()) {
+    heads.push_back(MakeArray(output.shape(), {1}, output.dtype(), output.ctx()));
+  }
+  executor->Forward(true);
+  executor->Backward(heads);
 }
 
 }  // namespace quorvel

@@ -34,8 +34,11 @@ struct BindOptions {
 /*! \brief A symbol bound to arrays, which go by the names of its inputs. */
 struct Bound {
   using Arrays = std::map<std::string, NDArray>;
-  /*! \brief The gradients hold 1 before the first run. */
+  /*! \brief Inputs that are left out hold 0.5, and the gradients 1 before the first run. */
   Bound(const zorbel::Symbol& symbol, Arrays inputs, const BindOptions& options = {});
+
+  /*! \brief Runs forward and backward; the gradients of all outputs are 1. */
+  void Train() const;
 
   Arrays inputs, gradients;
   std::unique_ptr<Executor> executor;

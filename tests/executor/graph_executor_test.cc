@@ -181,9 +181,32 @@ TEST(GraphExecutor, SumsSeveralGradientsOfOneNode) {
   Symbol sum = x * x;
   for (int i = 1; i < 4; ++i) sum = sum + x * x;
   const Bound bound(sum, {{"x", MakeArray({2}, {1, -3})}});
-  bound.executor->Forward(true);
-  bound.executor->Backward({MakeArray({2}, {1})});
+  bound.Train();
   EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(8, -24));
+}
+
+TEST(GraphExecutor, AddsTheGradientsOfManyConsumers) {
+  const struct {
+    const char* op;
+    Symbol::Dict params = {};
+  } consumers[] = {
+      {"sin"},       {"exp"},      {"square"},   {"abs"},       {"arctan"},
+      {"tanh"},      {"expm1"},    {"negative"}, {"BlockGrad"}, {"Cast", {{"dtype", "float64"}}},
+      {"make_loss"}, {"TestScale"}};
+  const Bound::Arrays inputs = {{"x", MakeArray({2, 2}, {0.5, -1, 2, 0.25}, kFloat32)}};
+  const Symbol x = Var("x");
+  std::vector<Symbol> outputs;
+  std::vector<double> expected(4);
+  for (const auto& consumer : consumers) {
+    outputs.push_back(Apply(consumer.op, {x}, consumer.op, consumer.params));
+    const Bound alone(outputs.back(), inputs);
+    alone.Train();
+    const std::vector<double> gradient = Read(alone.gradients.at("x"));
+    for (size_t i = 0; i < expected.size(); ++i) expected[i] += gradient[i];
+  }
+  const Bound all(Symbol::CreateGroup(outputs), inputs);
+  all.Train();
+  EXPECT_THAT(Read(all.gradients.at("x")), Pointwise(DoubleNear(1e-5), expected));
 }
 
 TEST(GraphExecutor, KeepsASummandThatOthersRead) {
@@ -199,8 +222,7 @@ TEST(GraphExecutor, GivesZeroWhereNoGradientArrives) {
     const Symbol x = Var("x");
     for (const Symbol& inner : {x + x, Apply("exp", {x})}) {
       const Bound bound(Apply("BlockGrad", {inner}), {{"x", MakeArray({3}, {1, 2, 3}, dtype)}});
-      bound.executor->Forward(true);
-      bound.executor->Backward({MakeArray({3}, {1}, dtype)});
+      bound.Train();
       EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(0, 0, 0));
     }
   }
@@ -211,8 +233,7 @@ TEST(GraphExecutor, DoesNotDrawRandomNumbersAgainForTheGradient) {
   const Symbol random = Apply("_test_random", {Var("like")});
   const Bound bound(Symbol::CreateGroup({Apply("sin", {Var("x") * random}), random}),
                     {{"x", MakeArray({3}, {0})}, {"like", MakeArray({3}, {0})}});
-  bound.executor->Forward(true);
-  bound.executor->Backward({MakeArray({3}, {1}), MakeArray({3}, {0})});
+  bound.Train();
   EXPECT_EQ(Read(bound.gradients.at("x")), Read(bound.executor->outputs()[1]));
 }
 
@@ -304,8 +325,7 @@ TEST(GraphExecutor, LetsWhoeverReadsAStateWaitForItsUpdate) {
                      {"scale_weight", MakeArray({1}, {1})},
                      {"scale_num_updates", MakeArray({1}, {0})}});
   for (int i = 1; i < 4; ++i) {
-    bound.executor->Forward(true);
-    bound.executor->Backward({MakeArray({1}, {1})});
+    bound.Train();
     EXPECT_THAT(Read(bound.inputs.at("scale_num_updates")), ElementsAre(i));
   }
 }
@@ -400,8 +420,7 @@ TEST(GraphExecutor, CopiesBetweenTheDevicesOfGroups) {
   }
   const Bound bound(sum, {{"x", MakeArray({2}, {1, -2}, kFloat32)}},
                     {kWriteTo, nullptr, {{"dev1", second}}});
-  bound.executor->Forward(true);
-  bound.executor->Backward({MakeArray({2}, {1}, kFloat32)});
+  bound.Train();
   EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(13, 46));
   EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(25, -47));
 }
@@ -409,14 +428,12 @@ TEST(GraphExecutor, CopiesBetweenTheDevicesOfGroups) {
 TEST(GraphExecutor, GoesOnAfterAFailedRun) {
   const Bound bound(Apply("square", {Apply("_test_positive", {Var("x")})}),
                     {{"x", MakeArray({1}, {-1})}});
-  bound.executor->Forward(true);
-  bound.executor->Backward({MakeArray({1}, {1})});
+  bound.Train();
   EXPECT_ERROR(Read(bound.executor->outputs()[0]), "not positive");
   EXPECT_ERROR(Read(bound.gradients.at("x")), "not positive");
   EXPECT_THAT(Read(bound.inputs.at("x")), ElementsAre(-1));
   Write(bound.inputs.at("x"), {3});
-  bound.executor->Forward(true);
-  bound.executor->Backward({MakeArray({1}, {1})});
+  bound.Train();
   EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(9));
   EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(6));
 }
