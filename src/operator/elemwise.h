@@ -5,7 +5,7 @@
  * Such an operator is a functor of elements, and its gradient the functor of a derivative. Element
  * types, requests, loops, inference and documentation are here:
  *
- *     UNARY_FUNCTOR(Square, x * x);
+ *     UNARY_FUNCTOR(Square, (x * x));
  *     UNARY_FUNCTOR(SquareGrad, T(2) * x);
  *
  *     REGISTER_UNARY_USE_IN("square", Square, SquareGrad)

@@ -13,6 +13,7 @@ namespace {
  *
  * Small arguments are moved up to where the asymptotic series converges, with psi(x + 1) = psi(x) +
  * 1 / x, and negative ones reflected, with psi(1 - x) = psi(x) + pi / tan(pi * x).
+ * The poles give infinity, in double precision the largest number.
  */
 template <typename Real>
 Real Digamma(Real x) {

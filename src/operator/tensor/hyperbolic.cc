@@ -12,7 +12,7 @@ UNARY_FUNCTOR(Arcsinh, vexil::math::asinh(x));
 UNARY_FUNCTOR(Arccosh, vexil::math::acosh(x));
 UNARY_FUNCTOR(Arctanh, vexil::math::atanh(x));
 
-UNARY_FUNCTOR(TanhGrad, T(1) - x * x);  // of the tangent
+UNARY_FUNCTOR(TanhGrad, T(1) - x * x);  // by the output
 struct ArcsinhGrad {
   template <typename T>
   static auto Map(T x) {
@@ -31,7 +31,7 @@ struct ArctanhGrad {
   template <typename T>
   static auto Map(T x) {
     const Stepwise<T> value = x;
-    // Single precision would lose much of the difference near 1.
+    // A float is rounded once, at the end.
     using Difference = std::conditional_t<std::is_same_v<T, vexil::half_t>, T, double>;
     const Difference square = value * value, one = 1;
     return -one / (square - one);

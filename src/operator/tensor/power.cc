@@ -5,12 +5,12 @@ namespace quorvel {
 namespace op {
 namespace {
 
-UNARY_FUNCTOR(Square, x* x);
+UNARY_FUNCTOR(Square, (x * x));
 UNARY_FUNCTOR(Sqrt, vexil::math::sqrt(x));
 UNARY_FUNCTOR(Rsqrt, 1 / vexil::math::sqrt(x));
 
 UNARY_FUNCTOR(SquareGrad, T(2) * x);
-UNARY_FUNCTOR(SqrtGrad, vexil::Quotient(T(0.5), x));  // of the root
+UNARY_FUNCTOR(SqrtGrad, vexil::Quotient(T(0.5), x));  // by the output
 struct RsqrtGrad {
   template <typename T>
   static auto Map(T x) {

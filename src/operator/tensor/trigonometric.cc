@@ -15,7 +15,7 @@ UNARY_FUNCTOR(Arccos, vexil::math::acos(x));
 UNARY_FUNCTOR(Arctan, vexil::math::atan(x));
 
 UNARY_FUNCTOR(CosGrad, -vexil::math::sin(x));
-UNARY_FUNCTOR(TanGrad, x* x + T(1));  // of the tangent
+UNARY_FUNCTOR(TanGrad, T(1) + x * x);  // by the output
 struct ArcsinGrad {
   template <typename T>
   static auto Map(T x) {
@@ -32,7 +32,7 @@ struct ArctanGrad {
   }
 };
 
-/*! \brief Half a turn, in the precision that factors of element type T are made from. */
+/*! \brief Pi, as precise as the factors for an element of type T are. */
 template <typename T>
 constexpr double kPi = std::is_same_v<vexil::Real<T>, double> ? M_PI : static_cast<float>(M_PI);
 
