@@ -27,15 +27,25 @@ void Gemm(bool transpose_a, bool transpose_b, size_t rows, size_t columns, size_
     return static_cast<int>(size);
   };
   const auto stride = [&](size_t size) { return std::max(1, integer(size)); };
-  const auto gemm = [&](auto* function) {
-    function(CblasRowMajor, transpose_a ? CblasTrans : CblasNoTrans,
-             transpose_b ? CblasTrans : CblasNoTrans, integer(rows), integer(columns),
-             integer(inner), 1, a, stride(a_stride), b, stride(b_stride), add, c, stride(c_stride));
+  const int m = integer(rows), n = integer(columns), k = integer(inner);
+  const int lda = stride(a_stride), ldb = stride(b_stride), ldc = stride(c_stride);
+  const auto multiply = [&](auto* gemm, auto* gemv) {
+    // Up to here a matrix takes less time row by row: it is not worth rearranging b.
+    if (rows <= 3 && inner > 0) {
+      for (size_t row = 0; row < rows; ++row) {
+        gemv(CblasRowMajor, transpose_b ? CblasNoTrans : CblasTrans, transpose_b ? n : k,
+             transpose_b ? k : n, 1, b, ldb, a + row * (transpose_a ? 1 : a_stride),
+             transpose_a ? lda : 1, add, c + row * c_stride, 1);
+      }
+      return;
+    }
+    gemm(CblasRowMajor, transpose_a ? CblasTrans : CblasNoTrans,
+         transpose_b ? CblasTrans : CblasNoTrans, m, n, k, 1, a, lda, b, ldb, add, c, ldc);
   };
   if constexpr (std::is_same_v<T, float>) {
-    gemm(cblas_sgemm);
+    multiply(cblas_sgemm, cblas_sgemv);
   } else {
-    gemm(cblas_dgemm);
+    multiply(cblas_dgemm, cblas_dgemv);
   }
 }
 
