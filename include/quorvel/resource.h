@@ -49,12 +49,17 @@ struct Resource {
     CHECK_EQ(req.type, ResourceRequest::kRandom);
     return static_cast<vexil::Random*>(ptr_);
   }
-  /*! \brief Workspace in the shape of a tensor. The next call may move it. */
+  /*! \brief Workspace for so many elements. The next call may move it. */
+  template <typename DType>
+  DType* get_space(size_t size) const {
+    CHECK_EQ(req.type, ResourceRequest::kTempSpace);
+    return static_cast<DType*>(get_space_internal(size * sizeof(DType)));
+  }
+  /*! \brief The same in the shape of a tensor. */
   template <typename Device, int ndim, typename DType>
   vexil::Tensor<Device, ndim, DType> get_space_typed(const vexil::Shape<ndim>& shape,
                                                      vexil::Stream<Device>* stream) const {
-    CHECK_EQ(req.type, ResourceRequest::kTempSpace);
-    return {static_cast<DType*>(get_space_internal(shape.Size() * sizeof(DType))), shape, stream};
+    return {get_space<DType>(shape.Size()), shape, stream};
   }
   /*! \brief A second workspace beside that one, always in the memory of the host. */
   template <int ndim, typename DType>

@@ -7,6 +7,7 @@
 
 #include <map>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "operator/operator_common.h"
@@ -26,7 +27,7 @@ void CompleteInputs(const OperatorProperty& layer, Context ctx, std::vector<TSha
 /*!
  * \brief The base of a layer `Layer` (its property) whose parameters are a `Param` struct.
  *
- * A layer adds its names, InferShape, and
+ * A layer adds its names, InferShape unless its outputs are as large as its first input, and
  *
  *     Operator* Make(const std::vector<TShape>& in_shape, int dtype) const;
  *
@@ -42,6 +43,13 @@ class LayerProperty : public OperatorProperty {
   void Init(const KwArgs& kwargs) override { param_.Init(kwargs); }
   std::map<std::string, std::string> GetParams() const override { return param_.__DICT__(); }
   OperatorProperty* Copy() const override { return new Layer(self()); }
+  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
+                  std::vector<TShape>* aux_shape) const override {
+    const TShape& data = in_shape->at(0);
+    if (data.ndim() == 0) return false;
+    out_shape->assign(this->ListOutputs().size(), data);
+    return true;
+  }
   bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
                  std::vector<int>* aux_type) const override {
     return InferUniformType(*this, in_type, out_type, aux_type);
@@ -58,6 +66,34 @@ class LayerProperty : public OperatorProperty {
 
  private:
   const Layer& self() const { return static_cast<const Layer&>(*this); }
+};
+
+// What some layers put around their LayerProperty.
+
+/*! \brief Of a layer that computes float32 alone: inference refuses other types. */
+template <typename Property>
+class Float32Only : public Property {
+ public:
+  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
+                 std::vector<int>* aux_type) const override {
+    return OperatorProperty::InferType(in_type, out_type, aux_type);
+  }
+};
+
+/*! \brief Of a layer whose first output may take the memory of its first input, and whose gradients
+ *  may do the same. */
+template <typename Property>
+class InPlace : public Property {
+ public:
+  std::vector<std::pair<int, void*>> ForwardInplaceOption(
+      const std::vector<int>& in_data, const std::vector<void*>& out_data) const override {
+    return {{in_data[0], out_data[0]}};
+  }
+  std::vector<std::pair<int, void*>> BackwardInplaceOption(
+      const std::vector<int>& out_grad, const std::vector<int>& in_data,
+      const std::vector<int>& out_data, const std::vector<void*>& in_grad) const override {
+    return {{out_grad[0], in_grad[0]}};
+  }
 };
 
 /*! \brief Registers a layer under a name; description and arguments are chained onto it. */

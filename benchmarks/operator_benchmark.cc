@@ -1,0 +1,162 @@
+// Layers at work, without engine and graph around them.
+#include <benchmark/benchmark.h>
+#include <quorvel/operator.h>
+#include <quorvel/resource.h>
+#include <vexil/blas.h>
+
+#include <memory>
+#include <string>
+#include <vector>
+
+namespace {
+
+using namespace quorvel;
+
+/*! \brief A layer for float32 data of a shape, with arrays for everything that it reads and writes.
+ */
+class Layer {
+ public:
+  Layer(const std::string& name, const OperatorProperty::KwArgs& params, const TShape& data) {
+    const std::unique_ptr<OperatorProperty> layer(OperatorProperty::Create(name.c_str()));
+    layer->Init(params);
+    std::vector<TShape> in(layer->ListArguments().size()), out(layer->ListOutputs().size()), aux;
+    in[0] = data;
+    layer->InferShape(&in, &out, &aux);
+    std::vector<int> types(in.size(), vexil::kFloat32);
+    operator_.reset(layer->CreateOperatorEx({}, &in, &types));
+    inputs_ = MakeBlobs(in);
+    input_grads_ = MakeBlobs(in);
+    outputs_ = MakeBlobs(out);
+    output_grads_ = MakeBlobs(out);
+    const auto request = [](const std::vector<ResourceRequest>& requests) {
+      OpContext ctx;
+      ctx.is_train = true;
+      for (const auto& r : requests)
+        ctx.requested.push_back(ResourceManager::Get()->Request({}, r));
+      return ctx;
+    };
+    forward_ = request(layer->ForwardResource(in));
+    backward_ = request(layer->BackwardResource(in));
+  }
+
+  void Forward() {
+    operator_->Forward(forward_, inputs_, std::vector<OpReqType>(outputs_.size(), kWriteTo),
+                       outputs_, {});
+  }
+  void Backward() {
+    operator_->Backward(backward_, output_grads_, inputs_, outputs_,
+                        std::vector<OpReqType>(inputs_.size(), kWriteTo), input_grads_, {});
+  }
+
+ private:
+  std::vector<TBlob> MakeBlobs(const std::vector<TShape>& shapes) {
+    std::vector<TBlob> blobs;
+    for (const TShape& shape : shapes) {
+      arrays_.emplace_back(shape.Size(), 0.1f);
+      blobs.emplace_back(arrays_.back().data(), shape, vexil::cpu::kDevMask, vexil::kFloat32);
+    }
+    return blobs;
+  }
+
+  std::unique_ptr<Operator> operator_;
+  std::vector<std::vector<float>> arrays_;
+  std::vector<TBlob> inputs_, input_grads_, outputs_, output_grads_;
+  OpContext forward_, backward_;
+};
+
+void CountMultiplications(benchmark::State& state, double count) {
+  state.counters["FLOPS"] =
+      benchmark::Counter(2 * count, benchmark::Counter::kIsIterationInvariantRate);
+}
+
+// Matrix products: what the machine can do, with a large one on each thread.
+
+void Blas(benchmark::State& state) {
+  constexpr size_t kSize = 1024;
+  const size_t threads = kestro::MaxThreads();
+  std::vector<float> arrays(3 * threads * kSize * kSize, 0.1f);
+  for (auto _ : state) {
+    kestro::ParallelFor(threads, 1, [&](size_t thread, size_t end) {
+      for (; thread < end; ++thread) {
+        float* const a = &arrays[3 * thread * kSize * kSize];
+        float *const b = a + kSize * kSize, *const c = b + kSize * kSize;
+        vexil::Gemm(false, false, kSize, kSize, kSize, a, kSize, b, kSize, false, c, kSize);
+      }
+    });
+  }
+  CountMultiplications(state, double(threads) * kSize * kSize * kSize);
+}
+BENCHMARK(Blas)->UseRealTime();
+
+// A fully connected layer, and the matrix products that it consists of.
+
+void FullyConnectedSizes(benchmark::internal::Benchmark* b) {
+  b->ArgNames({"samples", "inputs", "outputs"})
+      ->Args({128, 784, 128})
+      ->Args({128, 4096, 4096})
+      ->Args({1, 2048, 1000})
+      ->UseRealTime();
+}
+template <bool backward>
+void FullyConnected(benchmark::State& state) {
+  const uint32_t samples = state.range(0), inputs = state.range(1);
+  Layer layer("FullyConnected", {{"num_hidden", std::to_string(state.range(2))}},
+              {samples, inputs});
+  for (auto _ : state) backward ? layer.Backward() : layer.Forward();
+  CountMultiplications(state, (1.0 + backward) * samples * inputs * state.range(2));
+}
+template <bool backward>
+void FullyConnectedProducts(benchmark::State& state) {
+  const size_t samples = state.range(0), inputs = state.range(1), outputs = state.range(2);
+  std::vector<float> data(samples * inputs, 0.1f), weight(outputs * inputs, 0.1f);
+  std::vector<float> out(samples * outputs, 0.1f), data_grad(data), weight_grad(weight);
+  for (auto _ : state) {
+    if (backward) {
+      vexil::ParallelGemm(true, false, outputs, inputs, samples, out.data(), outputs, data.data(),
+                          inputs, false, weight_grad.data(), inputs);
+      vexil::ParallelGemm(false, false, samples, inputs, outputs, out.data(), outputs,
+                          weight.data(), inputs, false, data_grad.data(), inputs);
+    } else {
+      vexil::ParallelGemm(false, true, samples, outputs, inputs, data.data(), inputs, weight.data(),
+                          inputs, false, out.data(), outputs);
+    }
+  }
+  CountMultiplications(state, (1.0 + backward) * samples * inputs * outputs);
+}
+BENCHMARK_TEMPLATE(FullyConnected, false)->Apply(FullyConnectedSizes);
+BENCHMARK_TEMPLATE(FullyConnectedProducts, false)->Apply(FullyConnectedSizes);
+BENCHMARK_TEMPLATE(FullyConnected, true)->Apply(FullyConnectedSizes);
+BENCHMARK_TEMPLATE(FullyConnectedProducts, true)->Apply(FullyConnectedSizes);
+
+// Convolutions with padding that keeps the size of the images.
+
+template <bool backward>
+void Convolution(benchmark::State& state) {
+  const uint32_t images = state.range(0), channels = state.range(1), size = state.range(3);
+  const int64_t filters = state.range(2), kernel = state.range(4);
+  const auto square = [](int64_t x) {
+    return "(" + std::to_string(x) + "," + std::to_string(x) + ")";
+  };
+  Layer layer("Convolution",
+              {{"num_filter", std::to_string(filters)},
+               {"kernel", square(kernel)},
+               {"pad", square(kernel / 2)}},
+              {images, channels, size, size});
+  for (auto _ : state) backward ? layer.Backward() : layer.Forward();
+  CountMultiplications(
+      state, (1.0 + backward) * images * channels * filters * size * size * kernel * kernel);
+}
+void ConvolutionSizes(benchmark::internal::Benchmark* b) {
+  b->ArgNames({"images", "channels", "filters", "size", "kernel"})
+      ->Args({32, 64, 64, 56, 3})
+      ->Args({32, 512, 512, 7, 3})
+      ->Args({32, 256, 64, 56, 1})
+      ->Args({32, 3, 64, 112, 7})
+      ->Args({1, 64, 64, 56, 3})
+      ->Unit(benchmark::kMillisecond)
+      ->UseRealTime();
+}
+BENCHMARK_TEMPLATE(Convolution, false)->Apply(ConvolutionSizes);
+BENCHMARK_TEMPLATE(Convolution, true)->Apply(ConvolutionSizes);
+
+}  // namespace

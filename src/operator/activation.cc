@@ -1,0 +1,134 @@
+#include <limits>
+
+#include "operator/elemwise.h"
+#include "operator/layer.h"
+
+namespace quorvel {
+namespace op {
+namespace {
+
+enum ActivationType { kReLU, kSigmoid, kTanh, kSoftReLU };
+
+struct ActivationParam : public kestro::Parameter<ActivationParam> {
+  int act_type;
+  KESTRO_DECLARE_PARAMETER(ActivationParam) {
+    KESTRO_DECLARE_FIELD(act_type)
+        .add_enum("relu", kReLU)
+        .add_enum("sigmoid", kSigmoid)
+        .add_enum("tanh", kTanh)
+        .add_enum("softrelu", kSoftReLU)
+        .describe("Activation function to be applied.");
+  }
+};
+
+// The derivatives are functions of the output.
+struct ReLU {
+  template <typename T>
+  static T Map(T x) {
+    return x > T(0) ? x : T(0);
+  }
+  struct Grad {
+    template <typename T>
+    static T Map(T y) {
+      return T(y > T(0) ? 1 : 0);
+    }
+  };
+};
+struct Sigmoid {
+  template <typename T>
+  static T Map(T x) {
+    return T(1) / T(1 + vexil::math::exp(-x));
+  }
+  struct Grad {
+    template <typename T>
+    static T Map(T y) {
+      return y * (T(1) - y);
+    }
+  };
+};
+struct Tanh {
+  template <typename T>
+  static auto Map(T x) {
+    return vexil::math::tanh(x);
+  }
+  struct Grad {
+    template <typename T>
+    static T Map(T y) {
+      return T(1) - y * y;
+    }
+  };
+};
+struct SoftReLU {
+  template <typename T>
+  static auto Map(T x) {
+    using Real = vexil::Real<T>;
+    const Real e = vexil::math::exp(x);
+    return e > std::numeric_limits<Real>::max() ? Real(x) : vexil::math::log1p(e);
+  }
+  struct Grad {
+    template <typename T>
+    static auto Map(T y) {
+      return 1 - vexil::math::exp(-y);
+    }
+  };
+};
+
+template <typename F, typename DType>
+class ActivationOp : public Operator {
+ public:
+  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
+               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
+               const std::vector<TBlob>& aux_states) override {
+    Elementwise<F, DType>(req[0], out_data[0], in_data[0]);
+  }
+  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
+                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
+                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
+                const std::vector<TBlob>& aux_states) override {
+    Elementwise<ChainRule<typename F::Grad>, DType>(req[0], in_grad[0], out_grad[0], out_data[0]);
+  }
+};
+
+class ActivationProp : public InPlace<LayerProperty<ActivationProp, ActivationParam>> {
+ public:
+  std::string TypeString() const override { return "Activation"; }
+  std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
+                                             const std::vector<int>& in_data,
+                                             const std::vector<int>& out_data) const override {
+    return {out_grad[0], out_data[0]};
+  }
+
+  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+    return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {
+      using DType = decltype(type);
+      switch (param_.act_type) {
+        case kReLU:
+          return new ActivationOp<ReLU, DType>;
+        case kSigmoid:
+          return new ActivationOp<Sigmoid, DType>;
+        case kTanh:
+          return new ActivationOp<Tanh, DType>;
+        case kSoftReLU:
+          return new ActivationOp<SoftReLU, DType>;
+      }
+      LOG(FATAL) << "unknown activation type";
+    });
+  }
+};
+
+REGISTER_LAYER("Activation", ActivationProp)
+    .describe(R"(Elementwise activation function.
+The activation operations are applied elementwisely to each array elements. The
+following types are supported:
+
+- `relu`: Rectified Linear Unit, `y = max(x, 0)`
+- `sigmoid`: `y = 1 / (1 + exp(-x))`
+- `tanh`: Hyperbolic tangent, `y = (exp(x) - exp(-x)) / (exp(x) + exp(-x))`
+- `softrelu`: Soft ReLU, or SoftPlus, `y = log(1 + exp(x))`
+)" DEFINED_HERE)
+    .add_argument("data", "ndarray-or-symbol", "Input data to activation function.")
+    .add_arguments(ActivationParam::__MANAGER__()->GetFieldInfo());
+
+}  // namespace
+}  // namespace op
+}  // namespace quorvel

@@ -1,0 +1,209 @@
+#include <vexil/random.h>
+
+#include "operator/elemwise.h"
+#include "operator/layer.h"
+
+namespace quorvel {
+namespace op {
+namespace {
+
+enum LeakyReLUType { kLeakyReLU, kPReLU, kRReLU, kELU };
+
+struct LeakyReLUParam : public kestro::Parameter<LeakyReLUParam> {
+  int act_type;
+  float slope;
+  float lower_bound;
+  float upper_bound;
+  KESTRO_DECLARE_PARAMETER(LeakyReLUParam) {
+    KESTRO_DECLARE_FIELD(act_type)
+        .add_enum("leaky", kLeakyReLU)
+        .add_enum("prelu", kPReLU)
+        .add_enum("rrelu", kRReLU)
+        .add_enum("elu", kELU)
+        .set_default(kLeakyReLU)
+        .describe("Activation function to be applied.");
+    KESTRO_DECLARE_FIELD(slope).set_default(0.25f).describe(
+        "Init slope for the activation. (For leaky and elu only)");
+    KESTRO_DECLARE_FIELD(lower_bound)
+        .set_default(0.125f)
+        .describe("Lower bound of random slope. (For rrelu only)");
+    KESTRO_DECLARE_FIELD(upper_bound)
+        .set_default(0.334f)
+        .describe("Upper bound of random slope. (For rrelu only)");
+  }
+};
+
+struct Leaky {
+  static float Map(float x, float slope) { return x > 0 ? x : x * slope; }
+};
+/*! \brief By the data, from the data or, where the slope is not negative, the output. */
+struct LeakyGrad {
+  static float Map(float x, float slope) { return x > 0 ? 1 : slope; }
+};
+struct SlopeGrad {
+  static float Map(float x) { return x > 0 ? 0 : x; }
+};
+struct Exponential {
+  static float Map(float x, float slope) { return x > 0 ? x : (vexil::math::exp(x) - 1) * slope; }
+};
+struct ExponentialGrad {
+  static float Map(float y, float slope) { return y > 0 ? 1 : y + slope; }
+};
+struct SampleToSlope {
+  static float Map(float sample, float range, float lower) { return sample * range + lower; }
+};
+
+class LeakyReLUOp : public Operator {
+ public:
+  explicit LeakyReLUOp(const LeakyReLUParam& param) : param_(param) {}
+
+  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
+               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
+               const std::vector<TBlob>& aux_states) override {
+    const TBlob &data = in_data[0], &out = out_data[0];
+    switch (param_.act_type) {
+      case kLeakyReLU:
+        return Elementwise<Leaky, float>(req[0], out, data, param_.slope);
+      case kPReLU: {
+        if (req[0] == kNullOp) return;
+        const TShape shape = WithChannels(data.shape_);
+        return vexil::Map<Leaky>(
+            req[0] == kAddTo, out.Size(), out.dptr<float>(), data.dptr<float>(),
+            vexil::Broadcast(in_data[1].dptr<float>(), TShape{1, shape[1], 1}, shape));
+      }
+      case kRReLU: {
+        const float lower = param_.lower_bound, upper = param_.upper_bound;
+        if (!ctx.is_train) {
+          return Elementwise<Leaky, float>(req[0], out, data, (lower + upper) * 0.5f);
+        }
+        const TBlob& slopes = out_data[1];
+        const auto samples = ctx.requested[0].get_random()->uniform(slopes.shape_.FlatTo2D());
+        vexil::Map<SampleToSlope>(false, slopes.Size(), slopes.dptr<float>(), samples.dptr_,
+                                  upper - lower, lower);
+        return Elementwise<Leaky, float>(req[0], out, data, slopes);
+      }
+      case kELU:
+        return Elementwise<Exponential, float>(req[0], out, data, param_.slope);
+    }
+  }
+
+  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
+                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
+                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
+                const std::vector<TBlob>& aux_states) override {
+    const TBlob &grad = out_grad[0], &out = out_data[0], &data_grad = in_grad[0];
+    switch (param_.act_type) {
+      case kLeakyReLU:
+        return Elementwise<ChainRule<LeakyGrad>, float>(req[0], data_grad, grad, out, param_.slope);
+      case kPReLU: {
+        const TShape shape = WithChannels(grad.shape_), channels = {1, shape[1], 1};
+        // The data's gradient may take the memory of the output's, so it comes last.
+        if (req[1] != kNullOp) {
+          vexil::Reduce<vexil::red::sum, ChainRule<SlopeGrad>>(
+              req[1] == kAddTo, channels, in_grad[1].dptr<float>(), shape, grad.dptr<float>(),
+              in_data[0].dptr<float>());
+        }
+        if (req[0] != kNullOp) {
+          vexil::Map<ChainRule<LeakyGrad>>(
+              req[0] == kAddTo, shape.Size(), data_grad.dptr<float>(), grad.dptr<float>(),
+              in_data[0].dptr<float>(),
+              vexil::Broadcast(in_data[1].dptr<float>(), channels, shape));
+        }
+        return;
+      }
+      case kRReLU:
+        return Elementwise<ChainRule<LeakyGrad>, float>(req[0], data_grad, grad, out, out_data[1]);
+      case kELU:
+        return Elementwise<ChainRule<ExponentialGrad>, float>(req[0], data_grad, grad, out,
+                                                              param_.slope);
+    }
+  }
+
+ private:
+  /*! \brief The shape (samples, channels, elements of a channel). */
+  static TShape WithChannels(const TShape& shape) {
+    return {shape[0], shape[1], vexil::ToDimension(shape.ProdShape(2, shape.ndim()))};
+  }
+
+  const LeakyReLUParam param_;
+};
+
+class LeakyReLUProp : public Float32Only<InPlace<LayerProperty<LeakyReLUProp, LeakyReLUParam>>> {
+ public:
+  std::string TypeString() const override { return "LeakyReLU"; }
+  std::vector<std::string> ListArguments() const override {
+    if (param_.act_type == kPReLU) return {"data", "gamma"};
+    return {"data"};
+  }
+  std::vector<std::string> ListOutputs() const override {
+    if (param_.act_type == kRReLU) return {"output", "mask"};
+    return {"output"};
+  }
+  int NumVisibleOutputs() const override { return 1; }
+
+  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
+                  std::vector<TShape>* aux_shape) const override {
+    if (!LayerProperty::InferShape(in_shape, out_shape, aux_shape)) return false;
+    const TShape& data = in_shape->at(0);
+    CHECK_GE(data.ndim(), 2U) << "Input data should have samples and channels";
+    if (param_.act_type == kPReLU) in_shape->at(1) = TShape{data[1]};
+    return true;
+  }
+
+  std::vector<ResourceRequest> ForwardResource(const std::vector<TShape>& in_shape) const override {
+    if (param_.act_type == kRReLU) return {ResourceRequest::kRandom};
+    return {};
+  }
+  std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
+                                             const std::vector<int>& in_data,
+                                             const std::vector<int>& out_data) const override {
+    switch (param_.act_type) {
+      case kPReLU:
+        return {out_grad[0], in_data[0], in_data[1]};
+      case kRReLU:
+        return {out_grad[0], out_data[1], out_data[0]};
+      default:
+        return {out_grad[0], out_data[0]};
+    }
+  }
+  std::vector<std::pair<int, void*>> ForwardInplaceOption(
+      const std::vector<int>& in_data, const std::vector<void*>& out_data) const override {
+    // The gradient of the learned slopes needs the data.
+    if (param_.act_type == kPReLU) return {};
+    return InPlace::ForwardInplaceOption(in_data, out_data);
+  }
+
+  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+    return new LeakyReLUOp(param_);
+  }
+};
+
+REGISTER_LAYER("LeakyReLU", LeakyReLUProp)
+    .describe(R"(Leaky ReLu activation
+
+The following types are supported:
+
+- *elu*: ``y = x > 0 ? x : slop * (exp(x)-1)``
+- *leaky*: ``y = x > 0 ? x : slope * x``
+- *prelu*: same as *leaky* but the ``slope`` is learnable.
+- *rrelu*: same as *leaky* but the ``slope`` is uniformly randomly chosen from
+  *[lower_bound, upper_bound)* for training, while fixed to be
+  *(lower_bound+upper_bound)/2* for inference.
+
+)" DEFINED_HERE)
+    .add_argument("data", "ndarray-or-symbol", "Input data to activation function.")
+    .add_arguments(LeakyReLUParam::__MANAGER__()->GetFieldInfo());
+
+ZORBEL_REGISTER_OP("LeakyReLU")
+    .set_attr<zorbel::FSetInputVarAttrOnCompose>(
+        "FSetInputVarAttrOnCompose",
+        [](const zorbel::NodeAttrs& attrs, const zorbel::NodePtr& variable, int index) {
+          // Slopes that are learned start with this value, unless the variable says otherwise.
+          if (index == 1) {
+            variable->attrs.dict.emplace("__init__", "[\"Constant\", {\"value\": 0.25}]");
+          }
+        });
+
+}  // namespace
+}  // namespace op
+}  // namespace quorvel
