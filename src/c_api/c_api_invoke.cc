@@ -357,10 +357,14 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
       call.outputs.resize(num_visible_outputs);
       uint32_t count;
       QVAPIThreadLocalEntry::Get()->ReturnObjects(std::move(call.outputs), &count, outputs);
-    } else {
-      for (int i = 0; i < *num_outputs; ++i) {
-        *static_cast<NDArray*>(given[i]) = std::move(call.outputs[i]);
-      }
+      return;
+    }
+    for (int i = 0; i < *num_outputs; ++i) {
+      auto& target = *static_cast<NDArray*>(given[i]);
+      NDArray& output = call.outputs[i];
+      // An array that has kept its memory stays untouched, since other threads may be reading it.
+      const bool kept = !target.is_none() && !output.is_none() && target.var() == output.var();
+      if (!kept) target = std::move(output);
     }
   });
 }
