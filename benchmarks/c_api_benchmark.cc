@@ -3,6 +3,7 @@
 #include <zorbel/c_api.h>
 
 #include <chrono>
+#include <utility>
 
 namespace {
 
@@ -10,39 +11,62 @@ void Check(benchmark::State& state, int status) {
   if (status != 0) state.SkipWithError(QVGetLastError());
 }
 
+/*! \brief Three arrays of 16 floats: two inputs and an output. */
+struct SmallArrays {
+  QVNDArrayHandle handles[3];
+
+  explicit SmallArrays(benchmark::State& state) {
+    const uint32_t shape[] = {16};
+    const float values[16] = {};
+    for (QVNDArrayHandle& handle : handles) {
+      Check(state, QVNDArrayCreate(shape, 1, QV_CPU, 0, 0, &handle));
+      Check(state, QVNDArraySyncCopyFromCPU(handle, values, 16));
+    }
+  }
+  ~SmallArrays() {
+    for (QVNDArrayHandle handle : handles) QVNDArrayFree(handle);
+  }
+};
+
+struct Operator {
+  const char* name;
+  int num_inputs;
+  /*! \brief The name and the value of its one parameter, if it has one. */
+  const char* key = nullptr;
+  const char* value = nullptr;
+
+  int Invoke(QVOperatorHandle op, QVNDArrayHandle* inputs, QVNDArrayHandle** outputs) const {
+    int num_outputs = 1;
+    return QVImperativeInvoke(op, num_inputs, inputs, &num_outputs, outputs, key != nullptr, &key,
+                              &value);
+  }
+};
+constexpr Operator kAdd = {"elemwise_add", 2};
+constexpr Operator kCast = {"Cast", 1, "dtype", "float32"};
+
+enum Output { kNew, kNextInput, kGiven };
+
 /*!
- * \brief A thousand additions of two small arrays, after which the caller waits.
+ * \brief A thousand calls, after which the caller waits.
  *
  * "return" is the time until a call returns; the benchmark's own time includes the work.
- * \param chained Whether each addition needs the result of the one before.
- * \param into Whether the results go into a given array, or each into a new one.
+ * \param output Whether a result goes into a new array, which is dropped or becomes an input of the
+ *  next call, or into the same array as the others.
  */
-void BM_Invoke(benchmark::State& state, bool chained, bool into) {
+void BM_Invoke(benchmark::State& state, const Operator& what, Output output) {
   using Clock = std::chrono::steady_clock;
   constexpr int kCalls = 1000;
-  const uint32_t shape[] = {16};
-  const float values[16] = {};
-  QVOperatorHandle add;
-  QVNDArrayHandle arrays[3];
-  Check(state, ZBGetOpHandle("elemwise_add", &add));
-  for (QVNDArrayHandle& array : arrays) {
-    Check(state, QVNDArrayCreate(shape, 1, QV_CPU, 0, 0, &array));
-    Check(state, QVNDArraySyncCopyFromCPU(array, values, 16));
-  }
+  SmallArrays arrays(state);
+  QVOperatorHandle op;
+  Check(state, ZBGetOpHandle(what.name, &op));
   Clock::duration calling{};
   for (auto _ : state) {
     const Clock::time_point start = Clock::now();
     for (int i = 0; i < kCalls; ++i) {
-      int num_outputs = 1;
-      QVNDArrayHandle* outputs = into ? &arrays[2] : nullptr;
-      Check(state, QVImperativeInvoke(add, 2, arrays, &num_outputs, &outputs, 0, nullptr, nullptr));
-      if (into) continue;
-      if (chained) {
-        QVNDArrayFree(arrays[0]);
-        arrays[0] = outputs[0];
-      } else {
-        QVNDArrayFree(outputs[0]);
-      }
+      QVNDArrayHandle* outputs = output == kGiven ? &arrays.handles[2] : nullptr;
+      Check(state, what.Invoke(op, arrays.handles, &outputs));
+      if (output == kNextInput) std::swap(outputs[0], arrays.handles[0]);
+      if (output != kGiven) QVNDArrayFree(outputs[0]);
     }
     calling += Clock::now() - start;
     Check(state, QVNDArrayWaitAll());
@@ -50,30 +74,23 @@ void BM_Invoke(benchmark::State& state, bool chained, bool into) {
   state.SetItemsProcessed(state.iterations() * kCalls);
   state.counters["return"] =
       std::chrono::duration<double>(calling).count() / (state.iterations() * kCalls);
-  for (QVNDArrayHandle array : arrays) QVNDArrayFree(array);
 }
-BENCHMARK_CAPTURE(BM_Invoke, independent, false, false)->UseRealTime();
-BENCHMARK_CAPTURE(BM_Invoke, chained, true, false)->UseRealTime();
-BENCHMARK_CAPTURE(BM_Invoke, into_one_array, false, true)->UseRealTime();
+BENCHMARK_CAPTURE(BM_Invoke, add, kAdd, kNew)->UseRealTime();
+BENCHMARK_CAPTURE(BM_Invoke, add_chained, kAdd, kNextInput)->UseRealTime();
+BENCHMARK_CAPTURE(BM_Invoke, add_into_one_array, kAdd, kGiven)->UseRealTime();
+BENCHMARK_CAPTURE(BM_Invoke, cast, kCast, kNew)->UseRealTime();
 
 /*! \brief One call whose result is needed at once. */
 void BM_InvokeAndRead(benchmark::State& state) {
-  const uint32_t shape[] = {16};
-  float values[16] = {};
-  QVOperatorHandle add;
-  QVNDArrayHandle arrays[2], output;
-  Check(state, ZBGetOpHandle("elemwise_add", &add));
-  for (QVNDArrayHandle* array : {&arrays[0], &arrays[1], &output}) {
-    Check(state, QVNDArrayCreate(shape, 1, QV_CPU, 0, 0, array));
-    Check(state, QVNDArraySyncCopyFromCPU(*array, values, 16));
-  }
+  SmallArrays arrays(state);
+  QVOperatorHandle op;
+  float values[16];
+  Check(state, ZBGetOpHandle(kAdd.name, &op));
   for (auto _ : state) {
-    int num_outputs = 1;
-    QVNDArrayHandle* outputs = &output;
-    Check(state, QVImperativeInvoke(add, 2, arrays, &num_outputs, &outputs, 0, nullptr, nullptr));
-    Check(state, QVNDArraySyncCopyToCPU(output, values, 16));
+    QVNDArrayHandle* outputs = &arrays.handles[2];
+    Check(state, kAdd.Invoke(op, arrays.handles, &outputs));
+    Check(state, QVNDArraySyncCopyToCPU(arrays.handles[2], values, 16));
   }
-  for (QVNDArrayHandle array : {arrays[0], arrays[1], output}) QVNDArrayFree(array);
 }
 BENCHMARK(BM_InvokeAndRead)->UseRealTime();
 

@@ -149,8 +149,7 @@ std::vector<uint32_t> MutatedInputs(const NodeAttrs& attrs, size_t num_inputs) {
   if (!mutate.count(attrs.op)) return {};
   std::vector<uint32_t> positions = mutate[attrs.op](attrs);
   std::sort(positions.begin(), positions.end());
-  if (!positions.empty())
-    CHECK_LT(positions.back(), num_inputs) << "in operator " << attrs.op->name;
+  for (uint32_t i : positions) CHECK_LT(i, num_inputs) << "in operator " << attrs.op->name;
   return positions;
 }
 

@@ -48,6 +48,9 @@ bool SpinUntil(const Condition& condition) {
       if (condition()) return true;
       Pause();
     }
+    // The thread that makes it true may be queued behind this one: the system likes to wake a
+    // thread on the core of whoever wakes it.
+    std::this_thread::yield();
   } while (std::chrono::steady_clock::now() < end);
   return condition();
 }
