@@ -64,4 +64,8 @@ using FCreateLayerOp =
     std::function<Operator*(const zorbel::NodeAttrs& attrs, Context ctx,
                             const std::vector<TShape>& in_shape, const std::vector<int>& in_type)>;
 
+/*! \brief "TIsLayerOpBackward": whether the operator computes the gradients of a layer, whose node
+ *  its own nodes name as their first control dependency. */
+using TIsLayerOpBackward = bool;
+
 }  // namespace quorvel

@@ -84,7 +84,8 @@ std::shared_ptr<NodeRunner> RunnerFactory::Make(const zorbel::Node& node, Contex
                                                 std::vector<NDArray> out_array,
                                                 std::vector<OpReqType> req) {
   static const auto& create_layer = zorbel::Op::GetAttr<FCreateLayerOp>("FCreateLayerOp");
-  static const auto& is_layer_backward = zorbel::Op::GetAttr<bool>("TIsLayerOpBackward");
+  static const auto& is_layer_backward =
+      zorbel::Op::GetAttr<TIsLayerOpBackward>("TIsLayerOpBackward");
   static const auto& fcompute = zorbel::Op::GetAttr<FCompute>("FCompute<cpu>");
   const zorbel::Op* op = node.attrs.op;
 

@@ -252,7 +252,7 @@ void RegisterLegacyOpProp() {
         .set_attr<FResourceRequest>(
             "FResourceRequest",
             [](const NodeAttrs& attrs) { return Parsed(attrs).ptr->BackwardResource({}); })
-        .set_attr<bool>("TIsLayerOpBackward", true)
+        .set_attr<TIsLayerOpBackward>("TIsLayerOpBackward", true)
         .set_attr<zorbel::TIsBackward>("TIsBackward", true);
   }
 }
@@ -286,8 +286,10 @@ void CallArrayFunction(const NDArrayFunctionReg* reg, const NodeAttrs& attrs,
   for (auto& [key, value] : dict) {
     keys.push_back(const_cast<char*>(key.data()));
     values.push_back(value.data());
-    // The function learns the length of the image from its last scalar alone.
-    if (reg->name == "_imdecode") CHECK_LE(scalars.back(), value.size()) << "size of " << key;
+    // This one gets its image as a mere address, and the length as its last scalar.
+    if (reg->name == "_imdecode") {
+      CHECK_LE(scalars.back(), value.size()) << "the image has fewer bytes than \"size\" says";
+    }
   }
   std::vector<NDArray*> in, out;
   for (const NDArray& array : inputs) in.push_back(const_cast<NDArray*>(&array));

@@ -37,8 +37,8 @@ TEST(LayerBridge, RegistersALayerOnceWithItsGradient) {
   EXPECT_EQ(op->description, "Scales its data.");
 
   const Op* backward = Op::Get("_backward_TestScale");
-  EXPECT_TRUE(Op::GetAttr<bool>("TIsBackward").get(backward, false));
-  EXPECT_TRUE(Op::GetAttr<bool>("TIsLayerOpBackward").get(backward, false));
+  EXPECT_TRUE(Op::GetAttr<zorbel::TIsBackward>("TIsBackward").get(backward, false));
+  EXPECT_TRUE(Op::GetAttr<TIsLayerOpBackward>("TIsLayerOpBackward").get(backward, false));
 }
 
 TEST(LayerBridge, AnswersForANode) {
@@ -124,6 +124,18 @@ TEST(ArrayFunctionBridge, ReadsScalarsByNameAndHandsOnTheRest) {
   EXPECT_ERROR(call(), "Invalid Parameter format for a expect float but value='1e99'");
   attrs.dict = {{"a", "1"}};
   EXPECT_ERROR(call(), "Missing scalar param b");
+}
+
+TEST(ArrayFunctionBridge, RefusesAnImageThatIsShorterThanItsSize) {
+  RegisterLegacyNDFunc();
+  zorbel::NodeAttrs attrs;
+  attrs.op = Op::Get("_imdecode");
+  attrs.dict = {{"index", "0"}, {"x0", "0"}, {"x1", "0"},   {"y0", "0"},
+                {"y1", "0"},    {"c", "3"},  {"size", "1"}, {"str_img", ""}};
+  std::vector<NDArray> outputs(1);
+  EXPECT_ERROR(
+      Op::GetAttr<FNDArrayFunction>("FNDArrayFunction")[attrs.op](attrs, {NDArray()}, &outputs),
+      "the image has fewer bytes than \"size\" says");
 }
 
 }  // namespace
