@@ -7,7 +7,6 @@ namespace quorvel::io {
 void BatchLoader::Init(const kestro::parameter::KeyValues& kwargs) {
   param_.Init(kwargs, kestro::parameter::kIgnoreUnknown);
   batch_.batch_size = param_.batch_size;
-  batch_.inst_index.resize(param_.batch_size);
   base_->Init(kwargs);
 }
 
@@ -50,6 +49,7 @@ void BatchLoader::InitData(const DataInst& first) {
     buffers_.emplace_back(shape.SizeInBytes(vexil::vexil_sizeof(field.type_flag_)));
     batch_.data.emplace_back(buffers_.back().data(), shape, vexil::cpu::kDevMask, field.type_flag_);
   }
+  batch_.inst_index.resize(batch_.batch_size);
 }
 
 void BatchLoader::AddInstance(uint32_t slot) {

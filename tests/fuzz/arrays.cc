@@ -5,9 +5,11 @@
 
 #include "fuzz.h"
 
-// An array that does not fit into memory is refused by whoever asks for it. One that fits takes
-// only what is read into it, so run this with -malloc_limit_mb=1000000.
-extern "C" const char* __asan_default_options() { return "allocator_may_return_null=1"; }
+// An array takes only as much memory as is read into it, but the sanitizer would mark all of it. So
+// requests that no input can fill fail at once, as they do where memory is short.
+extern "C" const char* __asan_default_options() {
+  return "allocator_may_return_null=1:max_allocation_size_mb=64";
+}
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   std::string bytes(reinterpret_cast<const char*>(data), size);

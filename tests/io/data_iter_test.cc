@@ -161,23 +161,26 @@ TEST(CSVIter, ReportsABadRowBehindTheBatchesBefore) {
   const struct {
     std::string data;
     std::string labels;
+    const char* data_shape;
     const char* batch_size;
+    int good_batches;
     const char* error;
   } cases[] = {
-      {"0\n1\n2\n3\n4,5\n", Rows(9), "2",
+      {"0\n1\n2\n3\n4,5\n", Rows(9), "(1,)", "2", 2,
        "The data size in CSV do not match size of shape: specified shape=(1,), the csv "
        "row-length=2"},
-      {Rows(9), Rows(5), "2", "Data CSV's row is smaller than the number of rows in label_csv"},
-      {Rows(3), Rows(3), "8", "number of input must be bigger than batch size"},
+      {Rows(9), Rows(5), "(1,)", "2", 2,
+       "Data CSV's row is smaller than the number of rows in label_csv"},
+      {Rows(3), Rows(3), "(1,)", "8", 0, "number of input must be bigger than batch size"},
+      {"0,1,2\n", "0\n", "(3,)", "2147483647", 0, "a batch of shape (2147483647,3) is too large"},
   };
   for (const auto& c : cases) {
     const Iterator iter = Create("CSVIter", {{"data_csv", dir.Write("data", c.data)},
                                              {"label_csv", dir.Write("labels", c.labels)},
-                                             {"data_shape", "(1,)"},
+                                             {"data_shape", c.data_shape},
                                              {"batch_size", c.batch_size}});
     for (int pass = 0; pass < 2; ++pass) {
-      const bool some = c.batch_size == std::string("2");
-      EXPECT_EQ(some && iter->Next() && iter->Next(), some);
+      for (int i = 0; i < c.good_batches; ++i) EXPECT_TRUE(iter->Next());
       EXPECT_ERROR(iter->Next(), c.error);
       EXPECT_ERROR(iter->Next(), c.error);
       iter->BeforeFirst();

@@ -178,6 +178,8 @@ TEST(InputSplit, RefusesDamagedRecords) {
     const auto split = InputSplit::Create(dir.Write("bad", bytes), 0, 1, "recordio");
     EXPECT_ERROR(Records(split.get()), "Invalid RecordIO Format");
   }
+  EXPECT_ERROR(InputSplit::Create(dir.Write("bad", first + magic), 1, 2, "recordio"),
+               "invalid record io format");
 }
 
 TEST(CachedInputSplit, ReadsItsSourceOnce) {
