@@ -254,8 +254,9 @@ std::vector<NDArray> MakeBlocks(const std::vector<BlockSize>& sizes, std::vector
   std::vector<NDArray> blocks(sizes.size());
   for (size_t i : largest_first) {
     const auto& [ctx, bytes] = sizes[i];
-    const auto found = std::find_if(candidates.lower_bound(bytes), candidates.end(),
-                                    [&](const auto& block) { return block.second.ctx() == ctx; });
+    const auto found =
+        std::find_if(candidates.lower_bound(bytes), candidates.end(),
+                     [&, ctx = ctx](const auto& block) { return block.second.ctx() == ctx; });
     if (found != candidates.end()) {
       blocks[i] = found->second;
       candidates.erase(found);
