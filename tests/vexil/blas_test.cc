@@ -24,8 +24,8 @@ TEST(Gemm, StoresAddsAndTransposes) {
 }
 
 TEST(ParallelGemm, ComputesEveryBlock) {
-  for (const auto& [rows, columns, inner] :
-       std::vector<std::array<size_t, 3>>{{1, 3000, 2000}, {700, 300, 90}, {17, 5, 70000}}) {
+  for (const auto& [rows, columns, inner] : std::vector<std::array<size_t, 3>>{
+           {1, 3000, 2000}, {700, 300, 90}, {17, 5, 70000}, {10, 5, 200000}}) {
     Matrix a(rows * inner), b(inner * columns), expected(rows * columns, 1);
     for (size_t i = 0; i < a.size(); ++i) a[i] = i * i % 7;
     for (size_t i = 0; i < b.size(); ++i) b[i] = i * i % 11;
@@ -38,6 +38,19 @@ TEST(ParallelGemm, ComputesEveryBlock) {
                           b.data(), b_stride, true, c.data(), columns);
       EXPECT_EQ(c, expected) << rows << ' ' << columns << ' ' << inner << ' ' << transposed;
     }
+  }
+}
+
+TEST(BatchGemm, MultipliesPairByPair) {
+  for (size_t batch : {3, 40}) {
+    Matrix a(batch * 6), b(batch * 12), c(batch * 8), expected(c.size());
+    for (size_t i = 0; i < a.size(); ++i) a[i] = i % 7;
+    for (size_t i = 0; i < b.size(); ++i) b[i] = i % 5;
+    for (size_t i = 0; i < batch; ++i) {
+      vexil::Gemm(true, false, 2, 4, 3, &a[i * 6], 2, &b[i * 12], 4, false, &expected[i * 8], 4);
+    }
+    vexil::BatchGemm(batch, true, false, 2, 4, 3, a.data(), b.data(), false, c.data());
+    EXPECT_EQ(c, expected);
   }
 }
 

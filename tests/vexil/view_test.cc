@@ -161,19 +161,6 @@ TEST(Image, PoolsNeighbouringChannels) {
   EXPECT_FAILURE(expr::chpool<red::sum>(channels, 9), "local size must be smaller than nchannels");
 }
 
-TEST(Index, MakesRanges) {
-  EXPECT_EQ(Evaluate(expr::range<float>(0, 5, 2, 2)), (Values{0, 0, 2, 2, 4, 4}));
-  EXPECT_EQ(Evaluate(expr::range<float>(5, 0, -2)), (Values{5, 3, 1}));
-  EXPECT_EQ(Evaluate(expr::range<int32_t>(16777216, 16777220)),
-            (std::vector<int32_t>{16777216, 16777217, 16777218, 16777219}));
-  EXPECT_EQ(Evaluate(expr::range<int32_t>(0, 14, 0.7f))[10], 7);
-  EXPECT_FAILURE(expr::range<float>(0, 5, -1),
-                 "RangeExp does not support (start, stop, step)= (0,5,-1)");
-  EXPECT_FAILURE(expr::range<float>(0, 5, 0), "RangeExp does not support step=0, received 0");
-  EXPECT_FAILURE(expr::range<float>(0, 4294967808.0f), "too many elements");
-  EXPECT_FAILURE(expr::range<float>(0, INFINITY), "too many elements");
-}
-
 TEST(Index, TakesRowsAndAddsThemBack) {
   Values a = Count(6), index = {2, 0, 2.9f}, bad = {1, 3}, sums(6, 0);
   const Tensor<cpu, 2> m(a.data(), Shape2(3, 2)), s(sums.data(), Shape2(3, 2));
@@ -184,17 +171,6 @@ TEST(Index, TakesRowsAndAddsThemBack) {
   EXPECT_FAILURE(expr::take(b, m), "index 3 is outside an array of 3 rows");
   EXPECT_FAILURE(vexil::AddTakeGrad(s, b, m), "index 3 is outside an array of 3 rows");
   EXPECT_EQ(sums[2], 0) << "nothing is added before all indices are known to be good";
-}
-
-TEST(Index, ChoosesAndFillsOneElementOfEachRow) {
-  Values a = Count(6), index = {-4, 9}, values = {7, 8};
-  const Tensor<cpu, 2> m(a.data(), Shape2(2, 3));
-  const Tensor<cpu, 1> i(index.data(), Shape1(2)), v(values.data(), Shape1(2));
-  EXPECT_EQ(Evaluate(expr::mat_choose_row_element(m, i)), (Values{0, 5}));
-  EXPECT_EQ(Evaluate(expr::mat_fill_row_element(m, v, v * 0 + 1)), (Values{0, 7, 2, 3, 8, 5}));
-  EXPECT_EQ(Evaluate(expr::one_hot_encode(v - 6, 3)), (Values{0, 1, 0, 0, 0, 1}));
-  EXPECT_FAILURE(expr::mat_choose_row_element(m, expr::range<float>(0, 3)),
-                 "mat_choose_row_element index length and number of rows in matrix");
 }
 
 TEST(Index, TransposesFlatIndices) {

@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <limits>
+#include <memory>
 
 namespace vexil {
 
@@ -39,6 +40,11 @@ void Gemm(bool transpose_a, bool transpose_b, size_t rows, size_t columns, size_
       }
       return;
     }
+    if (columns == 1 && inner > 0) {
+      gemv(CblasRowMajor, transpose_a ? CblasTrans : CblasNoTrans, transpose_a ? k : m,
+           transpose_a ? m : k, 1, a, lda, b, transpose_b ? 1 : ldb, add, c, ldc);
+      return;
+    }
     gemm(CblasRowMajor, transpose_a ? CblasTrans : CblasNoTrans,
          transpose_b ? CblasTrans : CblasNoTrans, m, n, k, 1, a, lda, b, ldb, add, c, ldc);
   };
@@ -49,7 +55,9 @@ void Gemm(bool transpose_a, bool transpose_b, size_t rows, size_t columns, size_
   }
 }
 
-/*! \brief Gemm on all threads. They compute blocks of c, which are the same for any number of them.
+/*!
+ * \brief Gemm on all threads. They compute blocks that depend on the sizes alone, so that the
+ * result is the same for any number of them.
  */
 template <typename T>
 void ParallelGemm(bool transpose_a, bool transpose_b, size_t rows, size_t columns, size_t inner,
@@ -65,15 +73,49 @@ void ParallelGemm(bool transpose_a, bool transpose_b, size_t rows, size_t column
   };
   const size_t height = part(rows, blocks_down), width = part(columns, blocks / blocks_down);
   const size_t down = (rows - 1) / height + 1, across = (columns - 1) / width + 1;
-  kestro::ParallelFor(down * across, 1, [&](size_t block, size_t end) {
+  // Where the result is too small for that many blocks, each is a sum of several.
+  const size_t sums = std::max<size_t>(1, static_cast<size_t>(blocks) / (down * across));
+  const size_t length = (inner + sums - 1) / sums;
+  const std::unique_ptr<T[]> partial(sums == 1 ? nullptr : new T[sums * rows * columns]);
+  kestro::ParallelFor(down * across * sums, 1, [&](size_t block, size_t end) {
     for (; block < end; ++block) {
-      const size_t row = block / across * height, column = block % across * width;
+      const size_t sum = block / (down * across), begin = std::min(inner, sum * length);
+      const size_t row = block / across % down * height, column = block % across * width;
+      T* const out = sums == 1 ? c : &partial[sum * rows * columns];
+      const size_t out_stride = sums == 1 ? c_stride : columns;
       Gemm(transpose_a, transpose_b, std::min(height, rows - row),
-           std::min(width, columns - column), inner, a + row * (transpose_a ? 1 : a_stride),
-           a_stride, b + column * (transpose_b ? b_stride : 1), b_stride, add,
-           c + row * c_stride + column, c_stride);
+           std::min(width, columns - column), std::min(length, inner - begin),
+           a + (transpose_a ? begin * a_stride + row : row * a_stride + begin), a_stride,
+           b + (transpose_b ? column * b_stride + begin : begin * b_stride + column), b_stride,
+           add && sums == 1, out + row * out_stride + column, out_stride);
     }
   });
+  if (sums == 1) return;
+  for (size_t row = 0; row < rows; ++row) {
+    for (size_t column = 0; column < columns; ++column) {
+      T total = add ? c[row * c_stride + column] : 0;
+      for (size_t i = 0; i < sums; ++i) total += partial[(i * rows + row) * columns + column];
+      c[row * c_stride + column] = total;
+    }
+  }
+}
+
+/*! \brief The products of `batch` pairs of matrices without gaps, on all threads. */
+template <typename T>
+void BatchGemm(size_t batch, bool transpose_a, bool transpose_b, size_t rows, size_t columns,
+               size_t inner, const T* a, const T* b, bool add, T* c) {
+  const size_t a_stride = transpose_a ? rows : inner, b_stride = transpose_b ? inner : columns;
+  const auto multiply = [&](auto* gemm, size_t i) {
+    gemm(transpose_a, transpose_b, rows, columns, inner, a + i * rows * inner, a_stride,
+         b + i * inner * columns, b_stride, add, c + i * rows * columns, columns);
+  };
+  if (batch < 16) {
+    for (size_t i = 0; i < batch; ++i) multiply(ParallelGemm<T>, i);
+  } else {
+    kestro::ParallelForMeasured(batch, 1, [&](size_t i, size_t end) {
+      for (; i < end; ++i) multiply(Gemm<T>, i);
+    });
+  }
 }
 
 }  // namespace vexil

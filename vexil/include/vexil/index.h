@@ -1,6 +1,6 @@
 /*!
  * \file index.h
- * \brief Expressions on stored indices and positions: ranges, chosen rows, one-hot rows, extremes.
+ * \brief Expressions on stored indices and positions: chosen rows, transposed indices, extremes.
  *
  * An index is a number of any element type; its fraction is cut off.
  */
@@ -9,64 +9,8 @@
 #include <vexil/reduce.h>
 #include <vexil/view.h>
 
-#include <cmath>
-
 namespace vexil {
 namespace expr {
-
-/*! \brief start, start + step, ... up to but not including stop, each `repeat` times. */
-template <typename DType>
-struct RangeExp : public MakeTensorExp<RangeExp<DType>, 1, DType> {
-  float start_;
-  float step_;
-  int repeat_;
-
-  void ReadRow(size_t, size_t column, size_t count, DType* out) const {
-    const bool whole = std::trunc(start_) == start_ && std::trunc(step_) == step_;
-    if (std::is_same_v<DType, double> || (std::is_same_v<DType, int32_t> && whole)) {
-      Fill<double>(column, count, out);
-    } else {
-      Fill<float>(column, count, out);
-    }
-  }
-
- private:
-  template <typename Real>
-  void Fill(size_t column, size_t count, DType* out) const {
-    const Real start = start_, step = step_;
-    const int64_t repeat = repeat_;
-    for (int64_t i = 0; i < static_cast<int64_t>(count); ++i) {
-      const int64_t x = column + i;
-      out[i] = Cast<DType>(start + static_cast<Real>(repeat == 1 ? x : x / repeat) * step);
-    }
-  }
-};
-/*! \brief The length of a range, which is formed in single precision; refuses senseless ones. */
-inline index_t RangeLength(float start, float stop, float step, int repeat) {
-  const struct {
-    float start_, stop_, step_;
-    int repeat_;
-  } t{start, stop, step, repeat};
-  CHECK(t.step_ != 0) << "RangeExp does not support step=0, received " << step;
-  CHECK(t.repeat_ > 0) << "RangeExp only supports repeat > 0, received " << repeat;
-  if (step > 0) {
-    CHECK(t.start_ < t.stop_) << "RangeExp does not support (start, stop, step) = (" << start << ","
-                              << stop << "," << step << ")";
-  } else {
-    CHECK(t.start_ > t.stop_) << "RangeExp does not support (start, stop, step)= (" << start << ","
-                              << stop << "," << step << ")";
-  }
-  const double length = std::ceil((stop - start) / step) * static_cast<double>(repeat);
-  CHECK(length < 4294967296.0) << "a range has too many elements";  // false for NaN
-  return static_cast<index_t>(length);
-}
-template <typename DType>
-RangeExp<DType> range(float start, float stop, float step = 1, int repeat = 1) {
-  RangeExp<DType> result;
-  result.shape_ = Shape1(RangeLength(start, stop, step, repeat));
-  result.start_ = start, result.step_ = step, result.repeat_ = repeat;
-  return result;
-}
 
 /*! \brief Fails unless each index names one of `rows` rows. */
 template <typename IndexType>
@@ -98,90 +42,6 @@ TakeExp<IndexType, DType> take(const Exp<I, IndexType>& index, const Exp<E, DTyp
   result.src_ = View(src.self());
   CheckRows(result.index_, result.src_.shape_[0]);
   result.shape_ = Shape2(result.index_.shape_[0], result.src_.shape_[1]);
-  return result;
-}
-
-/*! \brief A row for each index, with 1 in the column that it names and 0 elsewhere. */
-template <typename IndexType, typename DType>
-struct OneHotEncodeExp : public MakeTensorExp<OneHotEncodeExp<IndexType, DType>, 2, DType> {
-  ViewExp<1, IndexType> index_;
-
-  void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
-    std::fill_n(out, count, DType(0));
-    const int64_t position = Cast<int32_t>(index_[row]) - static_cast<int64_t>(column);
-    if (0 <= position && position < static_cast<int64_t>(count)) out[position] = DType(1);
-  }
-};
-template <typename DType = default_real_t, typename I, typename IndexType>
-OneHotEncodeExp<IndexType, DType> one_hot_encode(const Exp<I, IndexType>& index, index_t classes) {
-  OneHotEncodeExp<IndexType, DType> result;
-  result.index_ = View(index.self());
-  result.shape_ = Shape2(result.index_.shape_[0], classes);
-  return result;
-}
-
-/*! \brief One element of each row of a matrix: that in the column, or the nearest to it, of an
- * index. */
-template <typename IndexType, typename DType>
-struct MatChooseRowElementExp
-    : public MakeTensorExp<MatChooseRowElementExp<IndexType, DType>, 1, DType> {
-  ViewExp<2, DType> src_;
-  ViewExp<1, IndexType> index_;
-
-  void ReadRow(size_t, size_t column, size_t count, DType* out) const {
-    const int32_t last = src_.shape_[1] - 1;
-    for (size_t i = 0; i < count; ++i) {
-      const int32_t k = std::clamp(Cast<int32_t>(index_[column + i]), 0, last);
-      out[i] = src_.Row(column + i)[k * src_.step_[1]];
-    }
-  }
-};
-template <typename E, typename DType, typename I, typename IndexType>
-MatChooseRowElementExp<IndexType, DType> mat_choose_row_element(const Exp<E, DType>& src,
-                                                                const Exp<I, IndexType>& index) {
-  const Shape<2> shape1 = src.self().Extent();
-  const Shape<1> shape2 = index.self().Extent();
-  CHECK_EQ(shape1[0], shape2[0])
-      << "mat_choose_row_element index length and number of rows in matrix";
-  CHECK_GT(shape1[1], 0) << "the rows have no elements to choose from";
-  MatChooseRowElementExp<IndexType, DType> result;
-  result.shape_ = shape2;
-  result.src_ = View(src.self());
-  result.index_ = View(index.self());
-  return result;
-}
-
-/*! \brief A matrix in which one element of each row, which an index names, has another value. */
-template <typename IndexType, typename DType>
-struct MatFillRowElementExp
-    : public MakeTensorExp<MatFillRowElementExp<IndexType, DType>, 2, DType> {
-  ViewExp<2, DType> src_;
-  ViewExp<1, DType> val_;
-  ViewExp<1, IndexType> index_;
-
-  void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
-    const DType* source = src_.Row(row);
-    for (size_t i = 0; i < count; ++i) {
-      out[i] = source[static_cast<ptrdiff_t>(column + i) * src_.step_[1]];
-    }
-    const int64_t position = Cast<int32_t>(index_[row]) - static_cast<int64_t>(column);
-    if (0 <= position && position < static_cast<int64_t>(count)) out[position] = val_[row];
-  }
-};
-template <typename E, typename V, typename DType, typename I, typename IndexType>
-MatFillRowElementExp<IndexType, DType> mat_fill_row_element(const Exp<E, DType>& src,
-                                                            const Exp<V, DType>& val,
-                                                            const Exp<I, IndexType>& index) {
-  const Shape<2> shape_src = src.self().Extent();
-  const Shape<1> shape_val = val.self().Extent();
-  const Shape<1> shape_index = index.self().Extent();
-  CHECK((shape_src[0] == shape_index[0]) && (shape_index[0] == shape_val[0]))
-      << "mat_fill_row_element index length, val length and number of rows in matrix";
-  MatFillRowElementExp<IndexType, DType> result;
-  result.shape_ = shape_src;
-  result.src_ = View(src.self());
-  result.val_ = View(val.self());
-  result.index_ = View(index.self());
   return result;
 }
 

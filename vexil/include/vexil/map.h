@@ -5,6 +5,8 @@
 #include <vexil/strided.h>
 #include <vexil/tensor.h>
 
+#include <tuple>
+
 namespace vexil {
 
 namespace loop {
@@ -36,6 +38,10 @@ struct Operand<T*> {
  */
 template <typename OP, typename T, typename... In>
 void Map(bool add, size_t size, T* out, In... in) {
+  if constexpr (std::is_same_v<OP, op::identity> &&
+                std::is_same_v<std::tuple<In...>, std::tuple<Strided<T>>>) {
+    if (CopyInTiles(add, out, in...)) return;
+  }
   using Tree = loop::Call<OP, T, loop::Leaf<typename loop::Operand<In>::type>...>;
   const loop::Input inputs[] = {loop::Operand<In>::Make(in)...};
   loop::Run({loop::RunKernel<Tree, T>,

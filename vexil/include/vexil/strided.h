@@ -17,15 +17,19 @@ struct Positions {
 
   /*! \brief Adds a dimension around those that are there. One that goes on in step is merged. */
   void Add(size_t new_size, ptrdiff_t new_step) {
-    count *= new_size;
     if (new_size == 1) return;
     if (dims > 0 && new_step == step[dims - 1] * static_cast<ptrdiff_t>(size[dims - 1])) {
       size[dims - 1] *= new_size;
-      return;
+      count *= new_size;
+    } else {
+      AddUnmerged(new_size, new_step);
     }
+  }
+  void AddUnmerged(size_t new_size, ptrdiff_t new_step) {
     CHECK_LT(dims, kMaxDims) << "too many dimensions";
     size[dims] = new_size;
     step[dims++] = new_step;
+    count *= new_size;
   }
   ptrdiff_t Offset(size_t index) const {
     ptrdiff_t offset = 0;
@@ -104,6 +108,115 @@ Strided<T> Broadcast(const T* data, const From& from, const To& to) {
     step *= from[i];
   }
   return result;
+}
+
+/*! \brief A square matrix of 8 or 16 rows, transposed within the processor's registers. */
+template <typename T>
+struct Tile {
+  static constexpr size_t kSize = sizeof(T) == 8 ? 8 : 16;
+
+  T values[kSize][kSize];
+
+  /*! \brief Takes the transpose of a matrix whose rows lie `step` apart. */
+  void ReadTransposed(const T* source, ptrdiff_t step) {
+    Row rows[kSize];
+    for (size_t i = 0; i < kSize; ++i, source += step) std::memcpy(&rows[i], source, sizeof(Row));
+    // Each pass interleaves the upper half of the rows with the lower one.
+    for (size_t n = 1; n < kSize; n *= 2) Interleave(rows, std::make_index_sequence<kSize>());
+    std::memcpy(values, rows, sizeof(rows));
+  }
+
+ private:
+  using Bits =
+      std::conditional_t<sizeof(T) == 8, uint64_t,
+                         std::conditional_t<sizeof(T) == 4, uint32_t,
+                                            std::conditional_t<sizeof(T) == 2, uint16_t, uint8_t>>>;
+  typedef Bits Row __attribute__((vector_size(kSize * sizeof(T))));
+
+  template <size_t... i>
+  static void Interleave(Row* rows, std::index_sequence<i...>) {
+    constexpr size_t kHalf = kSize / 2;
+    Row next[kSize];
+    for (size_t k = 0; k < kHalf; ++k) {
+      next[2 * k] = __builtin_shufflevector(rows[k], rows[k + kHalf], (i / 2 + i % 2 * kSize)...);
+      next[2 * k + 1] =
+          __builtin_shufflevector(rows[k], rows[k + kHalf], (kHalf + i / 2 + i % 2 * kSize)...);
+    }
+    for (size_t k = 0; k < kSize; ++k) rows[k] = next[k];
+  }
+};
+
+/*!
+ * \brief Copies or adds a strided array that is transposed, in tiles.
+ *
+ * Element after element, such an array would fetch each line of memory many times. Returns false,
+ * and does nothing, if the array is not transposed: if neighbours in memory are neighbours in the
+ * order of the positions, or if it has too few.
+ */
+template <typename T>
+bool CopyInTiles(bool add, T* out, const Strided<T>& source) {
+  const Positions& p = source.positions;
+  if (p.count == 0) return true;
+  int across = 1;  // the dimension of neighbours in memory
+  while (across < p.dims && p.step[across] != 1) ++across;
+  if (across >= p.dims || p.step[0] == 0) return false;
+  if (p.size[0] < 8 || p.size[across] < 8) return false;  // tiles would be almost empty
+  // Where the planes of these two dimensions begin in both arrays.
+  Positions from, to;
+  ptrdiff_t row_step = 0;
+  for (ptrdiff_t i = 0, step = 1; i < p.dims; step *= p.size[i++]) {
+    if (i == across) {
+      row_step = step;
+    } else if (i != 0) {
+      from.AddUnmerged(p.size[i], p.step[i]);
+      to.AddUnmerged(p.size[i], step);
+    }
+  }
+  constexpr size_t kTile = Tile<T>::kSize;
+  constexpr size_t kBlock = 128;  // elements along each side that a thread takes at a time
+  const size_t blocks_across = (p.size[across] - 1) / kBlock + 1;
+  const size_t blocks_down = (p.size[0] - 1) / kBlock + 1;
+  const auto copy_tile = [&](const T* read, T* write, size_t rows, size_t columns) {
+    Tile<T> tile;
+    if (rows == kTile && columns == kTile) {
+      tile.ReadTransposed(read, p.step[0]);
+      if (!add) {
+        for (size_t i = 0; i < kTile; ++i) std::copy_n(tile.values[i], kTile, write + i * row_step);
+        return;
+      }
+    } else {
+      for (size_t i = 0; i < rows; ++i) {
+        for (size_t k = 0; k < columns; ++k) {
+          tile.values[k][i] = read[static_cast<ptrdiff_t>(i) * p.step[0] + k];
+        }
+      }
+    }
+    for (size_t i = 0; i < columns; ++i, write += row_step) {
+      for (size_t k = 0; k < rows; ++k) {
+        write[k] = add ? op::plus::Map(write[k], tile.values[i][k]) : tile.values[i][k];
+      }
+    }
+  };
+  kestro::ParallelForMeasured(
+      from.count * blocks_across * blocks_down, 1, [&](size_t block, size_t end) {
+        for (; block < end; ++block) {
+          const size_t plane = block / blocks_down / blocks_across;
+          const size_t left = block / blocks_down % blocks_across * kBlock;
+          const size_t top = block % blocks_down * kBlock;
+          const size_t right = std::min(left + kBlock, p.size[across]);
+          const size_t bottom = std::min(top + kBlock, p.size[0]);
+          const T* const read = source.data + from.Offset(plane);
+          T* const write = out + to.Offset(plane);
+          for (size_t x = left; x < right; x += kTile) {
+            for (size_t y = top; y < bottom; y += kTile) {
+              copy_tile(read + static_cast<ptrdiff_t>(y) * p.step[0] + x,
+                        write + static_cast<ptrdiff_t>(x) * row_step + y,
+                        std::min(kTile, bottom - y), std::min(kTile, right - x));
+            }
+          }
+        }
+      });
+  return true;
 }
 
 namespace loop {

@@ -59,4 +59,5 @@
 #include <vexil/map.h>
 #include <vexil/math.h>
 #include <vexil/reduce.h>
+#include <vexil/softmax.h>
 #include <vexil/view.h>
