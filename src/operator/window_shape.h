@@ -8,6 +8,7 @@
  */
 #pragma once
 
+#include <algorithm>
 #include <vector>
 
 #include "operator/operator_common.h"
@@ -85,6 +86,8 @@ TShape InferConvolutionInputs(const Param& param, std::vector<TShape>* in_shape)
   if (!param.no_bias) AssignShape(in_shape, 2, {param.num_filter});
   return dshape;
 }
+
+// Messages quote these checks, in which layers call their parameters param_.
 
 /*! \brief Refuses groups of unequal size, and sizes of 0. */
 template <typename Param>

@@ -364,7 +364,7 @@ template <typename T>
 void ConvolveWeightGradient(const ConvolutionSizes& sizes, const T* out_grad, const T* data,
                             bool add, T* weight_grad, const Resource& resource) {
   const size_t size = sizes.filters * (sizes.channels / sizes.groups) * sizes.taps();
-  if (sizes.is_empty()) {
+  if (sizes.is_empty() || size == 0) {
     if (!add) std::fill_n(weight_grad, size, T(0));
     return;
   }

@@ -67,6 +67,7 @@ TEST(Convolve, AgreesWithPlainLoops) {
       // The matrix is the image itself, or nearly.
       {{2, 5, 30, 20}, {2, 4, 30, 20}, 1, {1, 1}, {1, 1}, {1, 1}, {0, 0}},
       {{9, 6, 3, 3}, {9, 4, 2, 2}, 2, {1, 1}, {2, 2}, {1, 1}, {0, 0}},
+      {{2, 0, 3, 3}, {2, 3, 2, 2}, 1, {2, 2}, {1, 1}, {1, 1}, {0, 0}},
       // More channels and filters than one product takes.
       {{2, 70, 6, 5}, {2, 300, 6, 5}, 1, {3, 3}, {1, 1}, {1, 1}, {1, 1}},
       // One and three axes.
