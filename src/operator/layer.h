@@ -96,6 +96,26 @@ class InPlace : public Property {
   }
 };
 
+/*!
+ * \brief Of a layer that ends a network. It finds the gradient of the data from its output and a
+ *  label.
+ */
+template <typename Property>
+class OutputLayer : public InPlace<Property> {
+ public:
+  std::vector<std::string> ListArguments() const override { return {"data", "label"}; }
+  std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
+                                             const std::vector<int>& in_data,
+                                             const std::vector<int>& out_data) const override {
+    return {in_data[1], out_data[0]};
+  }
+  std::vector<std::pair<int, void*>> BackwardInplaceOption(
+      const std::vector<int>& out_grad, const std::vector<int>& in_data,
+      const std::vector<int>& out_data, const std::vector<void*>& in_grad) const override {
+    return {{out_data[0], in_grad[0]}};
+  }
+};
+
 /*! \brief Registers a layer under a name; description and arguments are chained onto it. */
 #define REGISTER_LAYER(name, Layer)                                               \
   KESTRO_REGISTER(::quorvel::OperatorPropertyReg, name)                           \

@@ -189,10 +189,13 @@ TEST(GraphExecutor, AddsTheGradientsOfManyConsumers) {
   const struct {
     const char* op;
     Symbol::Dict params = {};
-  } consumers[] = {
-      {"sin"},       {"exp"},      {"square"},   {"abs"},       {"arctan"},
-      {"tanh"},      {"expm1"},    {"negative"}, {"BlockGrad"}, {"Cast", {{"dtype", "float64"}}},
-      {"make_loss"}, {"TestScale"}};
+  } consumers[] = {{"sin"},       {"exp"},
+                   {"square"},    {"abs"},
+                   {"arctan"},    {"tanh"},
+                   {"expm1"},     {"negative"},
+                   {"BlockGrad"}, {"Cast", {{"dtype", "float64"}}},
+                   {"make_loss"}, {"SoftmaxOutput"},
+                   {"TestScale"}};
   const Bound::Arrays inputs = {{"x", MakeArray({2, 2}, {0.5, -1, 2, 0.25}, kFloat32)}};
   const Symbol x = Var("x");
   std::vector<Symbol> outputs;
