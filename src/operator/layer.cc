@@ -31,5 +31,14 @@ void CompleteInputs(const OperatorProperty& layer, Context ctx, std::vector<TSha
   if (ctx.dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
 }
 
+zorbel::FSetInputVarAttrOnCompose InitialValues(std::map<int, std::string> initialisers) {
+  return [initialisers = std::move(initialisers)](const zorbel::NodeAttrs& attrs,
+                                                  const zorbel::NodePtr& variable, int index) {
+    const auto found = initialisers.find(index);
+    if (found == initialisers.end()) return;
+    variable->attrs.dict.emplace("__init__", "[\"" + found->second + "\", {}]");
+  };
+}
+
 }  // namespace op
 }  // namespace quorvel

@@ -116,6 +116,13 @@ class OutputLayer : public InPlace<Property> {
   }
 };
 
+/*!
+ * \brief "FSetInputVarAttrOnCompose" of a layer whose states start with certain values.
+ *
+ * The names of initialisers go by the positions of the inputs. Users may have chosen others.
+ */
+zorbel::FSetInputVarAttrOnCompose InitialValues(std::map<int, std::string> initialisers);
+
 /*! \brief Registers a layer under a name; description and arguments are chained onto it. */
 #define REGISTER_LAYER(name, Layer)                                               \
   KESTRO_REGISTER(::quorvel::OperatorPropertyReg, name)                           \
