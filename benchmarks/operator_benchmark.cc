@@ -28,6 +28,7 @@ class Layer {
     input_grads_ = MakeBlobs(in);
     outputs_ = MakeBlobs(out);
     output_grads_ = MakeBlobs(out);
+    states_ = MakeBlobs(aux);
     const auto request = [](const std::vector<ResourceRequest>& requests) {
       OpContext ctx;
       ctx.is_train = true;
@@ -41,11 +42,11 @@ class Layer {
 
   void Forward() {
     operator_->Forward(forward_, inputs_, std::vector<OpReqType>(outputs_.size(), kWriteTo),
-                       outputs_, {});
+                       outputs_, states_);
   }
   void Backward() {
     operator_->Backward(backward_, output_grads_, inputs_, outputs_,
-                        std::vector<OpReqType>(inputs_.size(), kWriteTo), input_grads_, {});
+                        std::vector<OpReqType>(inputs_.size(), kWriteTo), input_grads_, states_);
   }
 
  private:
@@ -60,7 +61,7 @@ class Layer {
 
   std::unique_ptr<Operator> operator_;
   std::vector<std::vector<float>> arrays_;
-  std::vector<TBlob> inputs_, input_grads_, outputs_, output_grads_;
+  std::vector<TBlob> inputs_, input_grads_, outputs_, output_grads_, states_;
   OpContext forward_, backward_;
 };
 
@@ -158,5 +159,29 @@ void ConvolutionSizes(benchmark::internal::Benchmark* b) {
 }
 BENCHMARK_TEMPLATE(Convolution, false)->Apply(ConvolutionSizes);
 BENCHMARK_TEMPLATE(Convolution, true)->Apply(ConvolutionSizes);
+
+// Batch normalisation in training. The bytes are those of one pass: data and output, or data and
+// two gradients.
+
+template <bool backward>
+void BatchNorm(benchmark::State& state) {
+  const TShape shape = {uint32_t(state.range(0)), uint32_t(state.range(1)),
+                        uint32_t(state.range(2)), uint32_t(state.range(2))};
+  Layer layer("BatchNorm", {{"fix_gamma", "0"}}, shape);
+  for (auto _ : state) backward ? layer.Backward() : layer.Forward();
+  state.SetBytesProcessed(state.iterations() * shape.SizeInBytes(sizeof(float)) * (2 + backward));
+}
+void BatchNormSizes(benchmark::internal::Benchmark* b) {
+  b->ArgNames({"images", "channels", "size"})
+      ->Args({32, 64, 112})
+      ->Args({32, 256, 56})
+      ->Args({32, 512, 7})
+      ->Args({128, 1024, 1})
+      ->Args({1, 3, 1024})
+      ->Unit(benchmark::kMicrosecond)
+      ->UseRealTime();
+}
+BENCHMARK_TEMPLATE(BatchNorm, false)->Apply(BatchNormSizes);
+BENCHMARK_TEMPLATE(BatchNorm, true)->Apply(BatchNormSizes);
 
 }  // namespace
