@@ -1,3 +1,5 @@
+#include <vexil/softmax.h>
+
 #include "operator/elemwise.h"
 #include "operator/layer.h"
 
@@ -22,14 +24,6 @@ struct SoftmaxActivationParam : public kestro::Parameter<SoftmaxActivationParam>
   }
 };
 
-struct ExpOfDifference {
-  static float Map(float x, float maximum) { return vexil::math::exp(x - maximum); }
-};
-struct Softmax {
-  static float Map(float x, float maximum, float sum) {
-    return vexil::math::exp(x - maximum) / sum;
-  }
-};
 struct SoftmaxGrad {
   static float Map(float y, float grad, float sum) { return y * (grad - sum); }
 };
@@ -41,16 +35,14 @@ class SoftmaxActivationOp : public Operator {
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
                const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
                const std::vector<TBlob>& aux_states) override {
-    if (req[0] == kNullOp) return;
-    const TShape shape = WithClasses(in_data[0].shape_), lines = {shape[0], 1, shape[2]};
-    const float* const data = in_data[0].dptr<float>();
-    float* const maxima = ctx.requested[0].get_space<float>(2 * lines.Size());
-    float* const sums = maxima + lines.Size();
-    vexil::Reduce<vexil::red::maximum>(false, lines, maxima, shape, data);
-    const auto maximum = vexil::Broadcast(maxima, lines, shape);
-    vexil::Reduce<vexil::red::sum, ExpOfDifference>(false, lines, sums, shape, data, maximum);
-    vexil::Map<Softmax>(req[0] == kAddTo, shape.Size(), out_data[0].dptr<float>(), data, maximum,
-                        vexil::Broadcast(sums, lines, shape));
+    if (req[0] == kAddTo) {
+      const TBlob result(ctx.requested[0].get_space<float>(out_data[0].Size()), out_data[0].shape_,
+                         vexil::cpu::kDevMask, vexil::kFloat32);
+      Softmax(in_data[0], result);
+      Elementwise<vexil::op::identity, float>(kAddTo, out_data[0], result);
+    } else if (req[0] != kNullOp) {
+      Softmax(in_data[0], out_data[0]);
+    }
   }
 
   void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
@@ -68,6 +60,18 @@ class SoftmaxActivationOp : public Operator {
   }
 
  private:
+  void Softmax(const TBlob& data, const TBlob& out) const {
+    const vexil::Shape<3> shape = WithClasses(data.shape_).get<3>();
+    if (shape[2] == 1) {
+      const vexil::Shape<2> rows = vexil::Shape2(shape[0], shape[1]);
+      vexil::Softmax(out.get_with_shape<vexil::cpu, 2, float>(rows),
+                     data.get_with_shape<vexil::cpu, 2, float>(rows));
+    } else {
+      vexil::Softmax(out.get_with_shape<vexil::cpu, 3, float>(shape),
+                     data.get_with_shape<vexil::cpu, 3, float>(shape));
+    }
+  }
+
   /*! \brief The shape with the classes, which add up to 1, as the dimension in the middle. */
   TShape WithClasses(const TShape& shape) const {
     const size_t end = shape.ndim(), classes = param_.mode == kChannel ? 1 : end - 1;
