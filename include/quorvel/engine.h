@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include <kestro/array_view.h>
 #include <quorvel/base.h>
 
 #include <cstddef>
@@ -54,20 +55,11 @@ struct CallbackOnComplete {
 };
 
 /*! \brief The variables of an operation: a vector or a braced list that outlives the call. */
-class VarList {
+class VarList : public kestro::array_view<Var*> {
  public:
   VarList() = default;
-  VarList(const std::vector<Var*>& vars) : data_(vars.data()), size_(vars.size()) {}  // NOLINT
-  VarList(std::initializer_list<Var*> vars) : VarList(vars.begin(), vars.size()) {}
-  Var* const* begin() const { return data_; }
-  Var* const* end() const { return data_ + size_; }
-  size_t size() const { return size_; }
-
- private:
-  VarList(Var* const* data, size_t size) : data_(data), size_(size) {}
-
-  Var* const* data_ = nullptr;
-  size_t size_ = 0;
+  VarList(const std::vector<Var*>& vars) : array_view(vars) {}  // NOLINT
+  VarList(std::initializer_list<Var*> vars) : array_view(vars.begin(), vars.size()) {}
 };
 
 /*! \brief Memory for a pushed function, taken from pools. */

@@ -224,7 +224,7 @@ void ThreadedEngine::Complete(OprBlock* block, const std::shared_ptr<Failure>& f
   for (size_t i = 0; i < opr->size(); ++i) {
     ThreadedVar* var = opr->vars()[i];
     if (i < opr->reads) {
-      Release(var->CompleteRead(), &here);
+      Release(var->CompleteRead(), false, &here);
       continue;
     }
     if (var == opr->deletes) {
@@ -236,26 +236,32 @@ void ThreadedEngine::Complete(OprBlock* block, const std::shared_ptr<Failure>& f
     } else if (ran && var->spoiled.failure != nullptr) {
       failures_.Restore(&var->spoiled, block->pushed);
     }
-    if (debug_log_ && var == traced_var_) LOG(INFO) << "Complete write dep for " << var;
-    Release(var->CompleteWrite(), &here);
+    const bool debug = debug_log_ && var == traced_var_;
+    if (debug) LOG(INFO) << "Complete write dep for " << var;
+    Release(var->CompleteWrite(), debug, &here);
   }
   completed_.fetch_add(1);
   if (sleeping_waiters_ != 0 && Idle()) WakeWaiters();
   if (here != nullptr) RunHere(here);
 }
 
-void ThreadedEngine::Release(Dependency* granted, OprBlock** here) {
+void ThreadedEngine::Release(Dependency* granted, bool debug, OprBlock** here) {
   while (granted != nullptr) {
     // The block may be freed as soon as its count is 0.
     OprBlock* block = granted->block;
     granted = granted->next;
     if (block->wait.fetch_sub(1) != 1) continue;
+    if (debug) {
+      LOG(INFO) << "PushToExecute " << block;
+      traced_block_ = block;
+    }
     if (block->workers == nullptr) {
       block->next = *here;
       *here = block;
     } else {
       block->workers->Push(block);
     }
+    if (debug) LOG(INFO) << "Fin PushToExecute " << block;
   }
 }
 

@@ -134,7 +134,7 @@ class ThreadedEngine : public Engine {
   std::shared_ptr<Failure> AddFailure(const std::exception_ptr& exception);
   void Complete(OprBlock* block, const std::shared_ptr<Failure>& failure, bool ran);
   /*! \brief Hands operations on whose last variable this was; `here` collects those to run here. */
-  void Release(Dependency* granted, OprBlock** here);
+  void Release(Dependency* granted, bool debug, OprBlock** here);
   void RunHere(OprBlock* first);
   bool Idle() const;
   /*! \brief Waits for a condition; false if the engine was stopped first. */
