@@ -65,6 +65,12 @@ TEST(NDArray, HoldsOneElementWithoutDimensions) {
   EXPECT_THAT(Read(array), ElementsAre(7));
 }
 
+TEST(NDArray, OfAnotherDeviceCanOnlyBeMadeAndFreed) {
+  NDArray array({2}, {Context::kGPU, 0}, true);
+  EXPECT_ERROR(array = 1, "GPU is not enabled");
+  EXPECT_ERROR(NDArray({2}, {Context::kGPU, 0}), "Compile with USE_CUDA=1 to enable GPU usage");
+}
+
 TEST(NDArray, RefusesSizesThatMemoryCannotHave) {
   EXPECT_ERROR(NDArray({65536, 65536, 65536, 65536}, Context()), "too many elements");
 }
