@@ -28,12 +28,6 @@ struct BatchNormParam : public kestro::Parameter<BatchNormParam> {
 
 enum States { kMovingMean, kMovingVar };
 
-struct MovingAverage {
-  static float Map(float average, float value, float momentum) {
-    return average * momentum + value * (1 - momentum);
-  }
-};
-
 class BatchNormOp : public Operator {
  public:
   explicit BatchNormOp(const BatchNormParam& param) : param_(param) {}

@@ -54,6 +54,13 @@ BINARY_FUNCTOR(GreaterEqual, x >= y);
 BINARY_FUNCTOR(Less, x < y);
 BINARY_FUNCTOR(LessEqual, x <= y);
 
+/*! \brief A running average that takes in one more value. */
+struct MovingAverage {
+  static float Map(float average, float value, float momentum) {
+    return average * momentum + value * (1 - momentum);
+  }
+};
+
 /*!
  * \brief The type in which several steps are computed for an element of type T: half precision is
  *  narrowed after each of them, everything else is a vexil::Real.

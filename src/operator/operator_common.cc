@@ -57,6 +57,13 @@ bool type_assign(int* target, int source) {
   return source == -1 || source == *target;
 }
 
+bool MergeShape(TShape* target, const TShape& source) {
+  TShape merged = *target;
+  if (!shape_assign(&merged, source)) return false;
+  *target = merged;
+  return true;
+}
+
 void AssignShape(std::vector<TShape>* shapes, size_t index, const TShape& inferred) {
   if (shape_assign(&(*shapes)[index], inferred)) return;
   std::ostringstream os;

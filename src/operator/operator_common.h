@@ -68,6 +68,8 @@ inline bool type_is_none(int type) { return type == -1; }
 /*! \brief Fills the unknown parts of `*target` from `source`; false if the two contradict. */
 bool shape_assign(TShape* target, const TShape& source);
 bool type_assign(int* target, int source);
+/*! \brief shape_assign that leaves `*target` as it is if the two contradict. */
+bool MergeShape(TShape* target, const TShape& source);
 
 /*! \brief shape_assign to entry `index` of a list; a contradiction is an InferShapeError. */
 void AssignShape(std::vector<TShape>* shapes, size_t index, const TShape& inferred);

@@ -176,12 +176,7 @@ class SoftmaxOutputProp : public OutputLayer<LayerProperty<SoftmaxOutputProp, So
   /*! \brief Finds out what the label is: an index for each softmax, or probabilities. */
   void InferLabel(const TShape& data, std::vector<TShape>* in_shape) const {
     TShape& label = in_shape->at(kLabel);
-    const auto is = [&](const TShape& shape) {
-      TShape merged = label;
-      if (!shape_assign(&merged, shape)) return false;
-      label = merged;
-      return true;
-    };
+    const auto is = [&](const TShape& shape) { return MergeShape(&label, shape); };
     if (!param_.multi_output) {
       const TShape indices(data.begin(), data.end() - 1);
       if (!is(indices) && !is(data)) AssignShape(in_shape, kLabel, indices);

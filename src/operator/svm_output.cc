@@ -56,7 +56,7 @@ class SVMOutputOp : public Operator {
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
                const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
                const std::vector<TBlob>& aux_states) override {
-    Elementwise<vexil::op::identity, DType>(req[0], out_data[0], in_data[kData]);
+    IdentityCompute({}, ctx, in_data, req, out_data);
   }
 
   /*! \brief Stores the gradient of the data whatever the request, which users rely on. */
