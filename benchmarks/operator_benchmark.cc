@@ -184,4 +184,35 @@ void BatchNormSizes(benchmark::internal::Benchmark* b) {
 BENCHMARK_TEMPLATE(BatchNorm, false)->Apply(BatchNormSizes);
 BENCHMARK_TEMPLATE(BatchNorm, true)->Apply(BatchNormSizes);
 
+// Pooling with a stride of 2, or over whole images where the kernel is as large. The bytes are
+// those of the data, and of its gradient.
+
+void Pooling(benchmark::State& state, const char* pool_type, bool backward) {
+  const TShape shape = {uint32_t(state.range(0)), uint32_t(state.range(1)),
+                        uint32_t(state.range(2)), uint32_t(state.range(2))};
+  const std::string kernel = std::to_string(state.range(3));
+  Layer layer("Pooling",
+              {{"kernel", "(" + kernel + "," + kernel + ")"},
+               {"stride", "(2,2)"},
+               {"pool_type", pool_type},
+               {"global_pool", state.range(2) == state.range(3) ? "1" : "0"}},
+              shape);
+  for (auto _ : state) backward ? layer.Backward() : layer.Forward();
+  state.SetBytesProcessed(state.iterations() * shape.SizeInBytes(sizeof(float)) * (1 + backward));
+}
+void PoolingSizes(benchmark::internal::Benchmark* b) {
+  b->ArgNames({"images", "channels", "size", "kernel"})
+      ->Args({32, 64, 112, 2})
+      ->Args({32, 64, 112, 3})
+      ->Args({32, 256, 14, 3})
+      ->Args({32, 2048, 7, 7})
+      ->Args({128, 20, 24, 2})
+      ->Unit(benchmark::kMicrosecond)
+      ->UseRealTime();
+}
+BENCHMARK_CAPTURE(Pooling, max, "max", false)->Apply(PoolingSizes);
+BENCHMARK_CAPTURE(Pooling, max_backward, "max", true)->Apply(PoolingSizes);
+BENCHMARK_CAPTURE(Pooling, avg, "avg", false)->Apply(PoolingSizes);
+BENCHMARK_CAPTURE(Pooling, avg_backward, "avg", true)->Apply(PoolingSizes);
+
 }  // namespace
