@@ -15,122 +15,120 @@ constexpr char kAdvice[] =
     "you the series of calls that lead to this error. Remember to set QUORVEL_ENGINE_TYPE back to "
     "empty after debugging.";
 
-// Merged failures tell all their texts, within reason.
-constexpr size_t kMaxText = 16384;
-
 /*! \brief What waits throw, and what functions find in RunContext::failure. */
 struct OperationError : kestro::Error {
-  explicit OperationError(std::shared_ptr<Failure> failure)
-      : kestro::Error(failure->text), failure(std::move(failure)) {}
+  explicit OperationError(const FailureList& failures)
+      : kestro::Error(Text(failures)), failures(failures) {}
 
-  std::shared_ptr<Failure> failure;
+  static std::string Text(const FailureList& failures) {
+    std::string text = failures[0]->text;
+    for (size_t i = 1; i < failures.size() && text.size() < 16384; ++i) {
+      text += "\n" + failures[i]->text;
+    }
+    return text;
+  }
+
+  const FailureList failures;
 };
-
-/*! \brief The failure that this one is part of by now. */
-std::shared_ptr<Failure> Root(std::shared_ptr<Failure> failure) {
-  while (failure->merged != nullptr) failure = failure->merged;
-  return failure;
-}
 
 bool Knows(uint64_t pushed, const Failure& failure) {
   return failure.thrown != 0 && failure.thrown <= pushed;
 }
 
+template <typename Condition>
+void EraseIf(FailureList* list, const Condition& condition) {
+  list->erase(std::remove_if(list->begin(), list->end(),
+                             [&](const auto& failure) { return condition(*failure); }),
+              list->end());
+}
+
 }  // namespace
 
-std::shared_ptr<Failure> Failures::New(std::string text) {
-  unthrown_.push_back(std::make_shared<Failure>(std::move(text)));
+std::shared_ptr<Failure> Failures::New(const std::string& text) {
+  unthrown_.push_back(std::make_shared<Failure>(text));
   return unthrown_.back();
 }
 
-std::shared_ptr<Failure> Failures::Unknown(const std::shared_ptr<Failure>& failure,
-                                           uint64_t pushed) {
-  if (!Knows(pushed, *failure)) return failure;
-  if (failure->again == nullptr || Knows(pushed, *Root(failure->again))) {
-    failure->again = New(failure->text);
+FailureList Failures::Unknown(const FailureList& failures, uint64_t pushed) {
+  FailureList unknown = failures;
+  EraseIf(&unknown, [pushed](const Failure& failure) { return Knows(pushed, failure); });
+  if (unknown.empty()) {
+    Failure& known = *failures.back();
+    if (known.again == nullptr || Knows(pushed, *known.again)) known.again = New(known.text);
+    unknown.push_back(known.again);
   }
-  return Root(failure->again);
+  return unknown;
 }
 
-void Failures::Merge(std::shared_ptr<Failure> one, std::shared_ptr<Failure> other) {
-  auto later = std::find(unthrown_.begin(), unthrown_.end(), other);
-  if (std::find(later, unthrown_.end(), one) != unthrown_.end()) {
-    std::swap(one, other);
-    later = std::find(later, unthrown_.end(), other);
-  }
-  unthrown_.erase(later);
-  if (one->text.size() < kMaxText) one->text += "\n" + other->text;
-  other->merged = std::move(one);
-}
-
-std::shared_ptr<Failure> Failures::Add(const std::exception_ptr& exception) {
+FailureList Failures::Add(const std::exception_ptr& exception) {
   std::string text;
   try {
     std::rethrow_exception(exception);
   } catch (const OperationError& error) {
     const std::lock_guard<std::mutex> lock(mutex_);
-    return Unknown(Root(error.failure), now());
+    return Unknown(error.failures, now());
   } catch (const std::exception& error) {
     text = error.what();
   } catch (...) {
     text = "An exception of unknown type";
   }
-  if (text.find("driver shutting down") != std::string::npos) return nullptr;
+  if (text.find("driver shutting down") != std::string::npos) return {};
   const std::lock_guard<std::mutex> lock(mutex_);
-  return New(text + "\n" + kAdvice);
+  return {New(text + "\n" + kAdvice)};
 }
 
-std::exception_ptr Failures::ToException(const std::shared_ptr<Failure>& failure) {
-  const std::lock_guard<std::mutex> lock(mutex_);
-  return std::make_exception_ptr(OperationError(Root(failure)));
+std::exception_ptr Failures::ToException(const FailureList& failures) {
+  return std::make_exception_ptr(OperationError(failures));
 }
 
-std::shared_ptr<Failure> Failures::Obstacle(const Spoiled& variable, uint64_t pushed) {
+FailureList Failures::Obstacles(const Spoiled& variable, uint64_t pushed) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  const std::shared_ptr<Failure> failure = Root(variable.failure);
+  const bool knows_all =
+      std::all_of(variable.failures.begin(), variable.failures.end(),
+                  [pushed](const auto& failure) { return Knows(pushed, *failure); });
   // After a failed step of training, the next one starts from the weights as they were.
-  if (Knows(pushed, *failure) && variable.whole) return nullptr;
-  return Unknown(failure, pushed);
+  if (knows_all && variable.whole) return {};
+  return Unknown(variable.failures, pushed);
 }
 
-void Failures::Spoil(Spoiled* variable, const std::shared_ptr<Failure>& failure, bool ran) {
+void Failures::Spoil(Spoiled* variable, const FailureList& failures, bool ran) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  const std::shared_ptr<Failure> now = Root(failure);
-  const std::shared_ptr<Failure> earlier =
-      variable->failure == nullptr ? nullptr : Root(variable->failure);
   variable->whole = variable->whole && !ran;
-  if (earlier == nullptr || earlier->thrown != 0) {
-    variable->failure = now;
-  } else if (now != earlier && now->thrown == 0) {
-    // A variable is in order again for those who know everything that spoiled it. Being told of one
-    // of these failures must therefore mean being told of the other.
-    Merge(earlier, now);
+  // All failures that nobody has been told of stay: knowing one of them, a caller could believe
+  // that a later operation has put the variable in order.
+  EraseIf(&variable->failures, [](const Failure& failure) { return failure.thrown != 0; });
+  for (const std::shared_ptr<Failure>& failure : failures) {
+    const auto end = variable->failures.end();
+    if (std::find(variable->failures.begin(), end, failure) == end) {
+      variable->failures.push_back(failure);
+    }
   }
 }
 
 void Failures::Restore(Spoiled* variable, uint64_t pushed) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  if (Knows(pushed, *Root(variable->failure))) *variable = Spoiled();
+  EraseIf(&variable->failures, [pushed](const Failure& f) { return Knows(pushed, f); });
+  if (variable->failures.empty()) variable->whole = true;
 }
 
-void Failures::Throw(const std::shared_ptr<Failure>& failure) {
+void Failures::Throw(const FailureList& failures) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  const std::shared_ptr<Failure> root = Root(failure);
-  if (root->thrown == 0) {
-    root->thrown = now_.fetch_add(1) + 1;
-    unthrown_.erase(std::find(unthrown_.begin(), unthrown_.end(), root));
+  const uint64_t now = now_ + 1;
+  for (const std::shared_ptr<Failure>& failure : failures) {
+    if (failure->thrown == 0) failure->thrown = now;
   }
-  throw OperationError(root);
+  EraseIf(&unthrown_, [](const Failure& failure) { return failure.thrown != 0; });
+  now_ = now;
+  throw OperationError(failures);
 }
 
 void Failures::ThrowOldest() {
   const std::lock_guard<std::mutex> lock(mutex_);
   if (unthrown_.empty()) return;
-  const std::shared_ptr<Failure> oldest = unthrown_.front();
-  const uint64_t now = now_.fetch_add(1) + 1;
+  const uint64_t now = now_ + 1;
   for (const std::shared_ptr<Failure>& failure : unthrown_) failure->thrown = now;
-  unthrown_.clear();
-  throw OperationError(oldest);
+  now_ = now;
+  throw OperationError({std::exchange(unthrown_, {}).front()});
 }
 
 }  // namespace quorvel::engine

@@ -10,6 +10,7 @@
 #include <memory>
 #include <mutex>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace quorvel::engine {
@@ -18,28 +19,27 @@ namespace quorvel::engine {
 struct Failure {
   explicit Failure(std::string text) : text(std::move(text)) {}
 
-  std::string text;
+  const std::string text;
   /*! \brief When a wait first threw it; 0 if none has. */
   uint64_t thrown = 0;
-  /*! \brief The failure with which it has become one. */
-  std::shared_ptr<Failure> merged;
   /*! \brief What those get who read a spoiled result although the failure had been thrown. */
   std::shared_ptr<Failure> again;
 };
 
-/*! \brief The state that a failure leaves at a variable. Changed only by operations that write it.
- */
+using FailureList = std::vector<std::shared_ptr<Failure>>;
+
+/*! \brief The state that failures leave at a variable. Changed only by operations that write it. */
 struct Spoiled {
-  /*! \brief Null for a variable in order. */
-  std::shared_ptr<Failure> failure;
-  /*! \brief The variable still holds its result from before the failure. */
+  /*! \brief Empty for a variable in order. */
+  FailureList failures;
+  /*! \brief The variable still holds its result from before the failures. */
   bool whole = true;
 };
 
 /*!
  * \brief The failures of an engine.
  *
- * Time is the number of waits that threw something new. An operation notes it when it is pushed: it
+ * Time is the number of waits that have thrown. An operation notes it when it is pushed: it
  * "knows" the failures that had been thrown by then. Whoever pushed it had been told of these, so
  * it may write over what they spoiled.
  */
@@ -48,39 +48,39 @@ class Failures {
   uint64_t now() const { return now_.load(std::memory_order_acquire); }
 
   /*!
-   * \brief The failure of an operation whose function threw or reported this exception.
-   *  Null if all it says is that a driver has gone already, as happens while the process exits.
+   * \brief The failures of an operation whose function threw or reported this exception.
+   *  None if all it says is that a driver has gone already, as happens while the process exits.
    */
-  std::shared_ptr<Failure> Add(const std::exception_ptr& exception);
-  /*! \brief The failure as an exception, which Add knows again. */
-  std::exception_ptr ToException(const std::shared_ptr<Failure>& failure);
-  /*! \brief What keeps an operation from reading a variable; null if nothing does. */
-  std::shared_ptr<Failure> Obstacle(const Spoiled& variable, uint64_t pushed);
+  FailureList Add(const std::exception_ptr& exception);
+  /*! \brief Failures as an exception, which Add knows again. */
+  static std::exception_ptr ToException(const FailureList& failures);
+  /*! \brief What keeps an operation from reading a variable; empty if nothing does. */
+  FailureList Obstacles(const Spoiled& variable, uint64_t pushed);
 
   /*!
    * \brief An operation that writes the variable failed.
    * \param ran whether its function ran, and may have left the variable half written.
    */
-  void Spoil(Spoiled* variable, const std::shared_ptr<Failure>& failure, bool ran);
+  void Spoil(Spoiled* variable, const FailureList& failures, bool ran);
   /*! \brief An operation that writes the variable succeeded. */
   void Restore(Spoiled* variable, uint64_t pushed);
 
-  /*! \brief Throws a failure to whoever waits for what it spoiled. */
-  [[noreturn]] void Throw(const std::shared_ptr<Failure>& failure);
+  /*! \brief Throws the failures of a variable to whoever waits for it. */
+  [[noreturn]] void Throw(const FailureList& failures);
   /*! \brief Throws the oldest failure that no wait has thrown, and counts all as thrown. */
   void ThrowOldest();
 
  private:
   // These expect the mutex to be held.
-  std::shared_ptr<Failure> New(std::string text);
-  /*! \brief A failure with this one's text that an operation pushed at that time does not know. */
-  std::shared_ptr<Failure> Unknown(const std::shared_ptr<Failure>& failure, uint64_t pushed);
-  void Merge(std::shared_ptr<Failure> one, std::shared_ptr<Failure> other);
+  std::shared_ptr<Failure> New(const std::string& text);
+  /*! \brief Those failures that an operation pushed at that time does not know. If it knows all, a
+   *  new one with the same text. */
+  FailureList Unknown(const FailureList& failures, uint64_t pushed);
 
   std::atomic<uint64_t> now_{0};
   std::mutex mutex_;
   /*! \brief Failures that no wait has thrown yet, oldest first. */
-  std::vector<std::shared_ptr<Failure>> unthrown_;
+  FailureList unthrown_;
 };
 
 }  // namespace quorvel::engine

@@ -89,10 +89,10 @@ Dependency* ThreadedVar::CompleteWrite() {
   return granted;
 }
 
-bool ThreadedVar::ReadyToRead(std::shared_ptr<Failure>* failure) {
+bool ThreadedVar::ReadyToRead(FailureList* failures) {
   const std::lock_guard<common::SpinLock> lock(lock_);
   if (writing_ || first_ != nullptr) return false;
-  *failure = spoiled.failure;
+  *failures = spoiled.failures;
   return true;
 }
 
@@ -170,23 +170,23 @@ void ThreadedEngine::Execute(OprBlock* block) {
   if (debug) {
     LOG(INFO) << "ExecuteOprBlock " << block << "shutdown_phase=" << shutting_down_;
   }
-  const std::shared_ptr<Failure> failure = FailureOfReads(block);
+  const FailureList failures = FailuresOfReads(block);
   // What writes nothing reports to somebody, and what frees a variable must not be left out.
   const bool needed = opr->writes == 0 || opr->deletes != nullptr;
-  if (!needed && (failure != nullptr || shutting_down_)) {
-    Complete(block, failure, false);
+  if (!needed && (!failures.empty() || shutting_down_)) {
+    Complete(block, failures, false);
     EndOf(block);
     EndOf(block);
     return;
   }
   RunContext run_ctx;
-  if (failure != nullptr) run_ctx.failure = failures_.ToException(failure);
+  if (!failures.empty()) run_ctx.failure = Failures::ToException(failures);
   try {
     if (debug) LOG(INFO) << "ExecuteOprFn ";
     opr->fn(std::move(run_ctx), CallbackOnComplete{OnComplete, this, block});
     if (debug) LOG(INFO) << "Fin ExecuteOprFn ";
   } catch (...) {
-    const std::shared_ptr<Failure> thrown = AddFailure(std::current_exception());
+    const FailureList thrown = AddFailure(std::current_exception());
     const bool reported = block->events == 1;
     if (!reported) {
       Complete(block, thrown, true);
@@ -196,29 +196,30 @@ void ThreadedEngine::Execute(OprBlock* block) {
   EndOf(block);
 }
 
-std::shared_ptr<Failure> ThreadedEngine::FailureOfReads(OprBlock* block) {
+FailureList ThreadedEngine::FailuresOfReads(OprBlock* block) {
   ThreadedOpr* opr = block->opr;
   for (size_t i = 0; i < opr->reads; ++i) {
     const Spoiled& variable = opr->vars()[i]->spoiled;
-    if (variable.failure == nullptr) continue;
-    if (opr->writes == 0) return variable.failure;
-    if (auto obstacle = failures_.Obstacle(variable, block->pushed)) return obstacle;
+    if (variable.failures.empty()) continue;
+    if (opr->writes == 0) return variable.failures;
+    FailureList obstacles = failures_.Obstacles(variable, block->pushed);
+    if (!obstacles.empty()) return obstacles;
   }
-  return nullptr;
+  return {};
 }
 
-std::shared_ptr<Failure> ThreadedEngine::AddFailure(const std::exception_ptr& exception) {
-  return shutting_down_ ? nullptr : failures_.Add(exception);
+FailureList ThreadedEngine::AddFailure(const std::exception_ptr& exception) {
+  return shutting_down_ ? FailureList() : failures_.Add(exception);
 }
 
 void ThreadedEngine::OnComplete(Engine* engine, void* param, std::exception_ptr failure) {
   auto* self = static_cast<ThreadedEngine*>(engine);
   auto* block = static_cast<OprBlock*>(param);
-  self->Complete(block, failure == nullptr ? nullptr : self->AddFailure(failure), true);
+  self->Complete(block, failure == nullptr ? FailureList() : self->AddFailure(failure), true);
   EndOf(block);
 }
 
-void ThreadedEngine::Complete(OprBlock* block, const std::shared_ptr<Failure>& failure, bool ran) {
+void ThreadedEngine::Complete(OprBlock* block, const FailureList& failures, bool ran) {
   ThreadedOpr* opr = block->opr;
   OprBlock* here = nullptr;
   for (size_t i = 0; i < opr->size(); ++i) {
@@ -231,9 +232,9 @@ void ThreadedEngine::Complete(OprBlock* block, const std::shared_ptr<Failure>& f
       common::PoolDelete(var, 0);
       continue;
     }
-    if (failure != nullptr) {
-      failures_.Spoil(&var->spoiled, failure, ran);
-    } else if (ran && var->spoiled.failure != nullptr) {
+    if (!failures.empty()) {
+      failures_.Spoil(&var->spoiled, failures, ran);
+    } else if (ran && !var->spoiled.failures.empty()) {
       failures_.Restore(&var->spoiled, block->pushed);
     }
     const bool debug = debug_log_ && var == traced_var_;
@@ -284,22 +285,22 @@ void ThreadedEngine::RunHere(OprBlock* first) {
 
 void ThreadedEngine::WaitForVar(Var* handle) {
   auto* var = static_cast<ThreadedVar*>(handle);
-  std::shared_ptr<Failure> failure;
-  if (!var->ReadyToRead(&failure)) {
+  FailureList failures;
+  if (!var->ReadyToRead(&failures)) {
     if (debug_log_) {
       LOG(INFO) << "Wait for " << var;
       traced_var_ = var;
     }
     struct Result {
       std::atomic<bool> done{false};
-      std::shared_ptr<Failure> failure;
+      FailureList failures;
     };
     // Shared, since the wait also ends when the engine is stopped.
     const auto result = std::make_shared<Result>();
     PushAsync(
         [this, var, result](RunContext, CallbackOnComplete on_complete) {
           if (debug_log_) LOG(INFO) << "Sync is executed";
-          result->failure = var->spoiled.failure;
+          result->failures = var->spoiled.failures;
           on_complete();
           result->done = true;
           WakeWaiters();
@@ -307,9 +308,9 @@ void ThreadedEngine::WaitForVar(Var* handle) {
         },
         Context(), {var}, {}, FnProperty::kAsync, 0, nullptr);
     if (!Wait([&result] { return result->done.load(); })) return;
-    failure = result->failure;
+    failures = result->failures;
   }
-  if (failure != nullptr) failures_.Throw(failure);
+  if (!failures.empty()) failures_.Throw(failures);
 }
 
 void ThreadedEngine::WaitForAll() {

@@ -40,8 +40,8 @@ class ThreadedVar : public Var {
   /*! \brief The end of a read or write. Returns the list of those that may have it now. */
   Dependency* CompleteRead();
   Dependency* CompleteWrite();
-  /*! \brief Whether no write is running or queued; then also tells the failure it carries. */
-  bool ReadyToRead(std::shared_ptr<Failure>* failure);
+  /*! \brief Whether no write is running or queued; then also tells its failures. */
+  bool ReadyToRead(FailureList* failures);
 
   /*! \brief Belongs to the operation that writes the variable; readers may look at it. */
   Spoiled spoiled;
@@ -129,10 +129,10 @@ class ThreadedEngine : public Engine {
 
  private:
   void PushBlock(ThreadedOpr* opr, Workers* workers, int priority);
-  std::shared_ptr<Failure> FailureOfReads(OprBlock* block);
+  FailureList FailuresOfReads(OprBlock* block);
   static void OnComplete(Engine* engine, void* block, std::exception_ptr failure);
-  std::shared_ptr<Failure> AddFailure(const std::exception_ptr& exception);
-  void Complete(OprBlock* block, const std::shared_ptr<Failure>& failure, bool ran);
+  FailureList AddFailure(const std::exception_ptr& exception);
+  void Complete(OprBlock* block, const FailureList& failures, bool ran);
   /*! \brief Hands operations on whose last variable this was; `here` collects those to run here. */
   void Release(Dependency* granted, bool debug, OprBlock** here);
   void RunHere(OprBlock* first);

@@ -337,8 +337,10 @@ TEST_P(ThreadedEngineTest, OneFailureDoesNotCoverUpAnother) {
   std::promise<void> over;
   engine_->PushSync([&over](RunContext) { over.set_value(); }, Context(), {b}, {});
   over.get_future().wait();
-  // Whoever is told of the first failure alone would believe that b is in order.
-  EXPECT_ERROR(engine_->WaitForVar(a), "second");
+  // Whoever is told of the first failure alone believes that the second operation has filled b.
+  EXPECT_ERROR(engine_->WaitForVar(a), "first");
+  Write(b, [](RunContext) {});
+  EXPECT_ERROR(engine_->WaitForVar(b), "second");
   Write(b, [](RunContext) {});
   EXPECT_NO_THROW(engine_->WaitForVar(b));
 }
