@@ -62,14 +62,8 @@ class SoftmaxActivationOp : public Operator {
  private:
   void Softmax(const TBlob& data, const TBlob& out) const {
     const vexil::Shape<3> shape = WithClasses(data.shape_).get<3>();
-    if (shape[2] == 1) {
-      const vexil::Shape<2> rows = vexil::Shape2(shape[0], shape[1]);
-      vexil::Softmax(out.get_with_shape<vexil::cpu, 2, float>(rows),
-                     data.get_with_shape<vexil::cpu, 2, float>(rows));
-    } else {
-      vexil::Softmax(out.get_with_shape<vexil::cpu, 3, float>(shape),
-                     data.get_with_shape<vexil::cpu, 3, float>(shape));
-    }
+    vexil::Softmax(out.get_with_shape<vexil::cpu, 3, float>(shape),
+                   data.get_with_shape<vexil::cpu, 3, float>(shape));
   }
 
   /*! \brief The shape with the classes, which add up to 1, as the dimension in the middle. */

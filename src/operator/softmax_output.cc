@@ -76,11 +76,7 @@ class SoftmaxOutputOp : public Operator {
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
                const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
                const std::vector<TBlob>& aux_states) override {
-    const auto run = [&](const auto& shape) {
-      vexil::Softmax(View(out_data[0], shape), View(in_data[kData], shape));
-    };
-    const vexil::Shape<3> shape = param_.WithClasses(in_data[kData].shape_);
-    shape[2] == 1 ? run(vexil::Shape2(shape[0], shape[1])) : run(shape);
+    vexil::Softmax(View(out_data[0]), View(in_data[kData]));
   }
 
   /*! \brief Stores the gradient of the data whatever the request, which users rely on. */
@@ -92,28 +88,21 @@ class SoftmaxOutputOp : public Operator {
     if (label.shape_ == out.shape_) {
       Elementwise<ScaledDifference, DType>(kWriteTo, grad, out, label, DType(param_.grad_scale));
     } else {
+      const auto probabilities = View(out);
+      const size_t samples = probabilities.shape_[0], positions = probabilities.shape_[2];
+      // There may be more labels than are read.
+      const vexil::Tensor<vexil::cpu, 2, DType> labels(label.dptr<DType>(),
+                                                       vexil::Shape2(samples, positions));
       const DType ignored = param_.ignore_label;
-      const auto run = [&](const auto& shape, const auto& label_shape) {
-        vexil::SoftmaxGrad(View(grad, shape), View(out, shape), View(label, label_shape),
-                           param_.use_ignore ? &ignored : nullptr);
-      };
-      const vexil::Shape<3> shape = param_.WithClasses(out.shape_);
-      if (shape[2] == 1) {
-        run(vexil::Shape2(shape[0], shape[1]), vexil::Shape1(vexil::ToDimension(label.Size())));
-      } else {
-        run(shape, vexil::Shape2(shape[0], shape[2]));
-      }
-      const float scale = Scale(label, shape[2]);
-      if (scale != 1) Elementwise<vexil::op::mul, DType>(kWriteTo, grad, grad, DType(scale));
+      vexil::SoftmaxGrad(View(grad), probabilities, labels, param_.use_ignore ? &ignored : nullptr,
+                         DType(Scale(label, positions)));
     }
     if (param_.out_grad) Elementwise<vexil::op::mul, DType>(kWriteTo, grad, grad, out_grad[0]);
   }
 
  private:
-  template <int dim>
-  static vexil::Tensor<vexil::cpu, dim, DType> View(const TBlob& blob,
-                                                    const vexil::Shape<dim>& shape) {
-    return blob.get_with_shape<vexil::cpu, dim, DType>(shape);
+  vexil::Tensor<vexil::cpu, 3, DType> View(const TBlob& blob) const {
+    return blob.get_with_shape<vexil::cpu, 3, DType>(param_.WithClasses(blob.shape_));
   }
 
   /*! \brief The factor of the gradient, which has a label for each of `positions` per sample. */

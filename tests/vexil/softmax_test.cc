@@ -1,3 +1,4 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <vexil/softmax.h>
 
@@ -40,6 +41,21 @@ TEST(Softmax, NormalisesRows) {
   EXPECT_TRUE(std::isnan(Softmax<float>({1, NAN, 2})[0]));
   // The sum of halves stops growing at 2048.
   EXPECT_EQ(Softmax(std::vector<half_t>(3000, 1.0f))[2999], 0x1p-11f);
+}
+
+TEST(Softmax, NormalisesRowsOfAnyLength) {
+  for (uint32_t classes : {1, 5, 16, 50, 200, 1000}) {
+    std::vector<double> scores, expected;
+    for (uint32_t i = 0; i < 40 * classes; ++i) scores.push_back(std::sin(i) + i / classes);
+    for (size_t row = 0; row < scores.size(); row += classes) {
+      double sum = 0;
+      for (uint32_t i = 0; i < classes; ++i) sum += std::exp(scores[row + i]);
+      for (uint32_t i = 0; i < classes; ++i) expected.push_back(std::exp(scores[row + i]) / sum);
+    }
+    EXPECT_THAT(Softmax(scores, 40), testing::Pointwise(testing::DoubleNear(1e-14), expected));
+    const std::vector<float> floats(scores.begin(), scores.end());
+    EXPECT_THAT(Softmax(floats, 40), testing::Pointwise(testing::FloatNear(1e-6), expected));
+  }
 }
 
 TEST(Softmax, NormalisesTheMiddleDimension) {
