@@ -2,6 +2,7 @@
  *  \brief The 16-bit floating-point type `half_t`. */
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <cstring>
 #include <limits>
@@ -20,18 +21,18 @@ inline uint16_t FloatToHalfBits(float value) {
   uint32_t bits;
   std::memcpy(&bits, &value, sizeof(bits));
   const uint32_t magnitude = bits & 0x7FFFFFFFu;
-  const bool is_nan = magnitude > 0x7F800000u;
-  const uint32_t fraction = (magnitude >> 13) & 0x3FFu;
-  // A NaN whose upper ten fraction bits are zero must not turn into an infinity.
-  const uint32_t special = 0x7C00u | (is_nan ? (fraction == 0 ? 1u : fraction) : 0u);
-  const uint32_t normal = (magnitude >> 13) - (112u << 10);  // the exponent biases are 127 and 15
+  // The exponent biases of the two types are 127 and 15. Finite magnitudes above 65504 rise to
+  // infinity, and a NaN keeps its upper ten fraction bits or, if they are zero, gets a 1.
+  const uint32_t infinity = 0x3FC00u + (magnitude > 0x7F800000u ? 1u : 0u);
+  const uint32_t large = std::max(magnitude >> 13, infinity) - (224u << 10);
+  const uint32_t normal = (magnitude >> 13) - (112u << 10);
   // Magnitudes below 2^-14 are multiples of 2^-24. Larger ones must not overflow this conversion.
   const bool is_small = magnitude < 0x38800000u;
   float small;
   const uint32_t small_bits = is_small ? magnitude : 0u;
   std::memcpy(&small, &small_bits, sizeof(small));
   const uint32_t subnormal = static_cast<uint32_t>(static_cast<int32_t>(small * 0x1p24f));
-  const uint32_t rest = magnitude > 0x477FE000u ? special : normal;
+  const uint32_t rest = magnitude > 0x477FE000u ? large : normal;
   return static_cast<uint16_t>((bits >> 16 & 0x8000u) | (is_small ? subnormal : rest));
 }
 
