@@ -28,7 +28,6 @@ struct Matrices {
   Matrices Transposed(bool transposed) const { return {data, count, rows, columns, transposed}; }
   size_t height() const { return transposed ? columns : rows; }
   size_t width() const { return transposed ? rows : columns; }
-  float* operator[](size_t i) const { return data + i * rows * columns; }
 };
 
 /*! \brief out = a * b, by the request. */
@@ -37,17 +36,8 @@ void Multiply(OpReqType req, const Matrices& a, const Matrices& b, const TBlob& 
   const size_t rows = a.height(), columns = b.width(), inner = a.width();
   CHECK(inner == b.height() && out.Size() == a.count * rows * columns)
       << "dot-gemm: matrix shape mismatch";
-  const auto multiply = [&](auto gemm, size_t i) {
-    gemm(a.transposed, b.transposed, rows, columns, inner, a[i], a.columns, b[i], b.columns,
-         req == kAddTo, out.dptr<float>() + i * rows * columns, columns);
-  };
-  if (a.count < static_cast<size_t>(kestro::MaxThreads())) {
-    for (size_t i = 0; i < a.count; ++i) multiply(vexil::ParallelGemm<float>, i);
-    return;
-  }
-  kestro::ParallelForMeasured(a.count, 1, [&](size_t begin, size_t end) {
-    for (size_t i = begin; i < end; ++i) multiply(vexil::Gemm<float>, i);
-  });
+  vexil::BatchGemm(a.count, a.transposed, b.transposed, rows, columns, inner, a.data, b.data,
+                   req == kAddTo, out.dptr<float>());
 }
 
 /*! \brief Both gradients of a * b from that of the product. */

@@ -1,5 +1,4 @@
 // Arrays with their axes in another order.
-#include <algorithm>
 #include <sstream>
 
 #include "operator/elemwise.h"
@@ -58,95 +57,21 @@ bool TransposeShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attr
   return !shape_is_none(out);
 }
 
-/*! \brief One axis of the output: its size, and the steps along it in the input and output. */
-struct Axis {
-  size_t size, in, out;
-};
-
-/*! \brief The axes of the output, outermost first; those that stay neighbours count as one. */
-std::vector<Axis> MergedAxes(const TShape& in, const TShape& out, const TShape& axes) {
-  std::vector<Axis> merged;
-  for (uint32_t i = 0; i < axes.ndim(); ++i) {
-    const Axis axis = {out[i], in.ProdShape(axes[i] + 1, in.ndim()),
-                       out.ProdShape(i + 1, out.ndim())};
-    if (axis.size == 1) continue;
-    if (!merged.empty() && merged.back().in == axis.size * axis.in) {
-      merged.back() = {merged.back().size * axis.size, axis.in, axis.out};
-    } else {
-      merged.push_back(axis);
-    }
-  }
-  return merged;
-}
-
-/*!
- * \brief Exchanges rows and columns in tiles that fit into the nearest cache.
- *
- * Neighbours along `row` lie together in the input, and neighbours along `column` in the output.
- */
-template <typename T>
-void TransposeTiles(bool add, const T* in, T* out, const Axis& row, const Axis& column,
-                    const std::vector<Axis>& outer) {
-  constexpr size_t kTile = sizeof(T) == 8 ? 32 : 64;
-  size_t matrices = 1;
-  for (const Axis& axis : outer) matrices *= axis.size;
-  const size_t strips = (row.size - 1) / kTile + 1;
-  kestro::ParallelForMeasured(matrices * strips, 1, [&](size_t begin, size_t end) {
-    T tile[kTile][kTile];
-    for (size_t i = begin; i < end; ++i) {
-      const size_t first = i % strips * kTile, rows = std::min(kTile, row.size - first);
-      const T* source = in + first;
-      T* target = out + first * row.out;
-      size_t matrix = i / strips;
-      for (const Axis& axis : outer) {
-        source += matrix % axis.size * axis.in;
-        target += matrix % axis.size * axis.out;
-        matrix /= axis.size;
-      }
-      for (size_t done = 0; done < column.size; done += kTile) {
-        const size_t columns = std::min(kTile, column.size - done);
-        for (size_t c = 0; c < columns; ++c) {
-          std::copy_n(source + (done + c) * column.in, rows, tile[c]);
-        }
-        for (size_t r = 0; r < rows; ++r) {
-          T* const line = target + r * row.out + done;
-          if (add) {
-            for (size_t c = 0; c < columns; ++c) line[c] = T(line[c] + tile[c][r]);
-          } else {
-            for (size_t c = 0; c < columns; ++c) line[c] = tile[c][r];
-          }
-        }
-      }
-    }
-  });
-}
-
 void Transpose(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
                const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
                const std::vector<TBlob>& outputs) {
-  if (req[0] == kNullOp || outputs[0].Size() == 0) return;
-  const bool add = req[0] == kAddTo;
-  std::vector<Axis> axes =
-      MergedAxes(inputs[0].shape_, outputs[0].shape_, OutputAxes(attrs, inputs[0].ndim()));
+  if (req[0] == kNullOp) return;
+  const TShape& shape = inputs[0].shape_;
+  const TShape axes = OutputAxes(attrs, shape.ndim());
+  vexil::Positions positions;
+  for (uint32_t i = axes.ndim(); i-- > 0;) {
+    positions.Add(shape[axes[i]], shape.ProdShape(axes[i] + 1, shape.ndim()));
+  }
+  const size_t size = outputs[0].Size();
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);
-    const T* const in = Elements<T>(inputs[0], outputs[0].Size());
-    T* const out = outputs[0].dptr<T>();
-    const auto row =
-        std::find_if(axes.begin(), axes.end(), [](auto& axis) { return axis.in == 1; });
-    if (axes.empty() || row == axes.end() - 1) {
-      // Whole runs keep their order.
-      vexil::Strided<T> source{in, {}};
-      for (auto axis = axes.rbegin(); axis != axes.rend(); ++axis) {
-        source.positions.Add(axis->size, axis->in);
-      }
-      vexil::Map<vexil::op::identity>(add, outputs[0].Size(), out, source);
-      return;
-    }
-    const Axis rows = *row, columns = axes.back();
-    axes.pop_back();
-    axes.erase(row);
-    TransposeTiles(add, in, out, rows, columns, axes);
+    vexil::Map<vexil::op::identity>(req[0] == kAddTo, size, outputs[0].dptr<T>(),
+                                    vexil::Strided<T>{Elements<T>(inputs[0], size), positions});
   });
 }
 
