@@ -9,6 +9,7 @@
 #include <zorbel/node.h>
 #include <zorbel/op_attr_types.h>
 
+#include <cstdint>
 #include <functional>
 #include <vector>
 
@@ -18,7 +19,7 @@ class NDArray;
 class Operator;
 
 /*! \brief What an operator does with one of its outputs. */
-enum OpReqType {
+enum OpReqType : uint32_t {
   /*! \brief Leaves it alone. */
   kNullOp,
   /*! \brief Stores the result. */

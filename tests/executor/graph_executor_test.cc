@@ -189,14 +189,23 @@ TEST(GraphExecutor, AddsTheGradientsOfManyConsumers) {
   const struct {
     const char* op;
     Symbol::Dict params = {};
-  } consumers[] = {{"sin"},       {"exp"},
-                   {"square"},    {"abs"},
-                   {"arctan"},    {"tanh"},
-                   {"expm1"},     {"negative"},
-                   {"BlockGrad"}, {"Cast", {{"dtype", "float64"}}},
-                   {"make_loss"}, {"SoftmaxOutput"},
-                   {"TestScale"}};
-  const Bound::Arrays inputs = {{"x", MakeArray({2, 2}, {0.5, -1, 2, 0.25}, kFloat32)}};
+  } consumers[] = {{"sin"},
+                   {"exp"},
+                   {"square"},
+                   {"abs"},
+                   {"tanh"},
+                   {"negative"},
+                   {"BlockGrad"},
+                   {"SoftmaxOutput"},
+                   {"make_loss"},
+                   {"Cast", {{"dtype", "float64"}}},
+                   {"TestScale"},
+                   {"FullyConnected", {{"num_hidden", "3"}}},
+                   {"LRN", {{"nsize", "3"}}},
+                   {"L2Normalization"},
+                   {"Activation", {{"act_type", "sigmoid"}}},
+                   {"transpose"}};
+  const Bound::Arrays inputs = {{"x", MakeArray({1, 4, 1, 1}, {0.5, -1, 2, 0.25}, kFloat32)}};
   const Symbol x = Var("x");
   std::vector<Symbol> outputs;
   std::vector<double> expected(4);
