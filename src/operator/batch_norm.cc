@@ -59,7 +59,7 @@ class BatchNormOp : public Operator {
     const TBlob& mean = measured ? out_data[kMean] : moving_mean;
     const TBlob& var = measured ? out_data[kVar] : moving_var;
     FixGamma(in_data);
-    std::vector<OpReqType> requests = req;
+    OpReqType requests[] = {req[kData], req[kGamma], req[kBeta]};
     if (param_.fix_gamma) {
       Elementwise<vexil::op::identity, float>(req[kGamma], in_grad[kGamma], 0.0f);
       requests[kGamma] = kNullOp;
@@ -91,7 +91,6 @@ class BatchNormOp : public Operator {
   Normalization Channels(const std::vector<TBlob>& in_data, const TBlob& mean,
                          const TBlob& var) const {
     const TShape& shape = in_data[kData].shape_;
-    // Without elements, the images are none, whichever extent is 0.
     const bool empty = in_data[kData].Size() == 0;
     return {empty ? 0 : shape[0],
             shape[1],

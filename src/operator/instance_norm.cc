@@ -27,7 +27,7 @@ class InstanceNormOp : public Operator {
                 const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
                 const std::vector<TBlob>& aux_states) override {
     const Normalization instances = Instances(in_data, out_data);
-    instances.Backward(true, out_grad[0], in_data, req, in_grad,
+    instances.Backward(true, out_grad[0], in_data, req.data(), in_grad,
                        ctx.requested[0].get_space<float>(2 * instances.channels));
   }
 

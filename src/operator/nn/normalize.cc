@@ -26,7 +26,7 @@ class Strip {
   /*! \brief Calls body(strip) for strips that together hold all channels, on several threads. */
   template <typename F>
   static void ForEach(const Normalization& n, const F& body) {
-    if (n.channels == 0 || n.positions == 0) return;
+    if (n.channels == 0) return;
     const size_t channels = std::clamp<size_t>(kWidth / n.positions, 1, n.channels);
     const size_t strips = (n.channels - 1) / channels + 1;
     kestro::ParallelForMeasured(strips, 1, [&](size_t i, size_t end) {
@@ -96,9 +96,8 @@ class Strip {
         columns_((length_ - 1) / rows_in_image_ + 1),
         width_(columns_ / channels),
         rows_(n.images * rows_in_image_),
-        parts_(std::clamp<size_t>(
-            rows_ / 16, 1,
-            std::max<size_t>(1, std::min(64 / strips, kMaxPartialSums / channels)))) {}
+        parts_(
+            std::max<size_t>(std::min({rows_ / 16, 64 / strips, kMaxPartialSums / channels}), 1)) {}
 
   template <typename F>
   void ForRows(size_t row, size_t end, const F& body) const {
@@ -131,7 +130,7 @@ class Strip {
   /*! \brief All columns, and those of each channel. */
   const size_t columns_, width_;
   const size_t rows_;
-  /*! \brief Parts of the rows that are computed at the same time. */
+  /*! \brief Parts of the rows that may be computed at the same time: several if strips are few. */
   const size_t parts_;
 };
 
@@ -187,7 +186,7 @@ void Normalization::Forward(bool measure, const std::vector<TBlob>& in_data, OpR
 }
 
 void Normalization::Backward(bool measured, const TBlob& out_grad,
-                             const std::vector<TBlob>& in_data, const std::vector<OpReqType>& req,
+                             const std::vector<TBlob>& in_data, const OpReqType* req,
                              const std::vector<TBlob>& in_grad, float* space) const {
   const float* const data = in_data[kData].dptr<float>();
   const float* const gamma = in_data[kGamma].dptr<float>();

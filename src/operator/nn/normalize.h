@@ -21,6 +21,8 @@ enum NormalizationOutputs { kOut, kMean, kVar };
  * The data are images of channels of neighbouring elements.
  */
 struct Normalization {
+  /*! \brief The extents of the data. If there are no elements, `images` is 0, and `positions` is
+   * not. */
   size_t images, channels, positions;
   /*! \brief The length of gamma and beta. If there are more channels, they take them in turn. */
   size_t scales;
@@ -38,8 +40,7 @@ struct Normalization {
    * values of each channel.
    */
   void Backward(bool measured, const TBlob& out_grad, const std::vector<TBlob>& in_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                float* space) const;
+                const OpReqType* req, const std::vector<TBlob>& in_grad, float* space) const;
 };
 
 /*! \brief The base of the two layers' properties. */
