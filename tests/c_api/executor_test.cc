@@ -69,7 +69,9 @@ TEST_F(ExecutorFunctions, RefuseToBindWhatDoesNotFit) {
   const QVNDArrayHandle args[] = {nullptr};
   EXPECT_FAILS(Bind(QV_GPU, -1, QV_GRAD_WRITE, &out),
                "Please compile with CUDA enabled for cuda features");
-  EXPECT_FAILS(Bind(QV_CPU, 0, 4, &out), "unknown request");
+  for (uint32_t request : {4u, UINT32_MAX}) {
+    EXPECT_FAILS(Bind(QV_CPU, 0, request, &out), "unknown request");
+  }
   EXPECT_FAILS(QVExecutorBind(turn, QV_CPU, 0, 0, nullptr, nullptr, nullptr, 0, nullptr, &out),
                "arg_top < in_args.size()");
   EXPECT_FAILS(QVExecutorBind(turn, QV_CPU, 0, 1, args, args, nullptr, 0, nullptr, &out),
