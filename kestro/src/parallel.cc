@@ -30,23 +30,45 @@ void Run(size_t count, size_t grain, Body body, void* context) {
   for (auto& done : pieces) done.get();
 }
 #else
+/*! \brief A number of its own for each thread. */
+size_t ThreadNumber() {
+  static std::atomic<size_t> threads{0};
+  thread_local const size_t number = threads.fetch_add(1, std::memory_order_relaxed);
+  return number;
+}
+
+/*! \brief Pieces next to each other that wait for a thread. */
+struct alignas(64) Span {
+  std::atomic<size_t> next;
+  size_t end;
+};
+
 void Run(size_t count, size_t grain, Body body, void* context) {
   // Four pieces a thread even out cores that are slowed by others.
   const size_t threads = MaxThreads();
   const size_t piece = std::max(grain, count / (4 * threads) + 1);
   const size_t pieces = (count + piece - 1) / piece;
-  std::atomic<size_t> next{0};
+  std::vector<Span> spans(std::min(threads, pieces));
+  for (size_t i = 0; i < spans.size(); ++i) {
+    spans[i].next = pieces * i / spans.size();
+    spans[i].end = pieces * (i + 1) / spans.size();
+  }
+  // A thread begins where it began in the last loop, whose memory may still be in its cache. Then
+  // it helps the others.
   const auto take_pieces = [&](size_t) {
-    for (size_t i; (i = next.fetch_add(1, std::memory_order_relaxed)) < pieces;) {
-      body(context, i * piece, std::min(count, (i + 1) * piece));
+    const size_t home = ThreadNumber();
+    for (size_t k = 0; k < spans.size(); ++k) {
+      Span& span = spans[(home + k) % spans.size()];
+      for (size_t i; (i = span.next.fetch_add(1, std::memory_order_relaxed)) < span.end;) {
+        body(context, i * piece, std::min(count, (i + 1) * piece));
+      }
     }
   };
   // Isolated, so that a thread that waits in an inner loop does not begin another part of an outer
   // one. The arena is that of the calling thread: callers in a common one would wait for each
   // other.
-  tbb::this_task_arena::isolate([&] {
-    tbb::parallel_for(size_t{0}, std::min(threads, pieces), take_pieces, tbb::simple_partitioner());
-  });
+  tbb::this_task_arena::isolate(
+      [&] { tbb::parallel_for(size_t{0}, spans.size(), take_pieces, tbb::simple_partitioner()); });
 }
 #endif
 
