@@ -152,15 +152,6 @@ TEST(Image, PoolsAndDistributesGradients) {
             (Values{1, 1, 2, 2, 1, 1, 2, 2, 3, 3, 4, 4, 3, 3, 4, 4}));
 }
 
-TEST(Image, PoolsNeighbouringChannels) {
-  Values a = Count(8);
-  const Tensor<cpu, 4> channels(a.data(), Shape4(1, 8, 1, 1));
-  EXPECT_EQ(Evaluate(expr::chpool<red::sum>(channels, 5)),
-            (Values{10, 10, 10, 15, 20, 25, 22, 18}));
-  EXPECT_FAILURE(expr::chpool<red::sum>(channels, 4), "local size must be odd");
-  EXPECT_FAILURE(expr::chpool<red::sum>(channels, 9), "local size must be smaller than nchannels");
-}
-
 TEST(Index, TakesRowsAndAddsThemBack) {
   Values a = Count(6), index = {2, 0, 2.9f}, bad = {1, 3}, sums(6, 0);
   const Tensor<cpu, 2> m(a.data(), Shape2(3, 2)), s(sums.data(), Shape2(3, 2));

@@ -271,39 +271,5 @@ UnPoolingExp<Reducer, DType> unpool(const Exp<S, DType>& data_src, const Exp<P, 
   return result;
 }
 
-/*! \brief Reduces windows over neighbouring channels. */
-template <typename Reducer, typename DType>
-struct ChannelPoolingExp : public MakeTensorExp<ChannelPoolingExp<Reducer, DType>, 4, DType> {
-  ViewExp<4, DType> src_;
-  index_t nsize_;
-
-  void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
-    const size_t channels = this->shape_[1], height = this->shape_[2];
-    const size_t y = row % height;
-    const size_t channel = row / height % channels, sample = row / height / channels;
-    // At the lower edge the window is moved, not cut.
-    const size_t begin = channel < nsize_ / 2 ? 0 : channel - nsize_ / 2;
-    for (size_t i = 0; i < count; ++i) Reducer::StartValue(out[i]);
-    for (size_t c = begin; c < std::min(begin + nsize_, channels); ++c) {
-      const DType* source = src_.Row((sample * channels + c) * height + y) +
-                            static_cast<ptrdiff_t>(column) * src_.step_[3];
-      VEXIL_INDEPENDENT
-      for (size_t i = 0; i < count; ++i) {
-        Reducer::Fold(out[i], source[static_cast<ptrdiff_t>(i) * src_.step_[3]]);
-      }
-    }
-  }
-};
-template <typename Reducer, typename E, typename DType>
-ChannelPoolingExp<Reducer, DType> chpool(const Exp<E, DType>& src, index_t nsize) {
-  CHECK_EQ(nsize % 2, 1) << "chpool: if no pad is specified, local size must be odd";
-  ChannelPoolingExp<Reducer, DType> result;
-  result.shape_ = src.self().Extent();
-  result.nsize_ = nsize;
-  CHECK_GE(result.shape_[1], nsize) << "chpool: local size must be smaller than nchannels";
-  result.src_ = View(src.self());
-  return result;
-}
-
 }  // namespace expr
 }  // namespace vexil

@@ -3,8 +3,8 @@
  * \brief Tensors, and the loops in which every kernel is written.
  *
  * A computation on elements is a functor: a type with a static `Map`. It may return `auto`; what it
- * returns is converted to the element type of the result (NaN becomes -2^31 in an int32, and so
- * on).
+ * returns is converted to the element type of the result (NaN becomes -2^31 in an int32, for
+ * example).
  *
  *     struct Sigmoid {
  *       template <typename T>
@@ -30,10 +30,15 @@
  * pass over the elements without intermediate arrays:
  *
  *     using namespace vexil::expr;
- *     vexil::Tensor<vexil::cpu, 2, float> out(data, vexil::Shape2(rows, columns)), a = ..., b =
- * ...; out = F<Sigmoid>(a) * b + 1; out += typecast<float>(c);
- *
+ *     vexil::Tensor<vexil::cpu, 2, float> out(data, vexil::Shape2(rows, columns));
+ *     out = F<Sigmoid>(a) * b + 1;
+ *     out += typecast<float>(c);
  *     vexil::MapReduceKeepLowest<vexil::sv::saveto, vexil::red::sum>(&column_sums, a * b);
+ *
+ * Tensors can be sliced, transposed, repeated and so on in between (view.h), images padded, cut
+ * into patches and pooled (image.h), rows looked up (index.h):
+ *
+ *     slice<1>(out, 0, 3) = transpose(a, axes) + broadcast<1>(bias, shape);
  *
  * `out = a` with two named tensors of one type makes `out` another name for `a`;
  * `vexil::Copy(out, a)` copies elements. A result may overwrite one of its operands, element for
@@ -45,6 +50,8 @@
  *       static void Map(size_t i, float* out, const float* in, const int* index) { ... }
  *     };
  *     vexil::Kernel<Gather, vexil::cpu>::Launch(stream, count, out, in, index);
+ *
+ * Matrix products are in blas.h, random numbers in random.h.
  *
  * A run-time element type becomes a template argument with `vexil::TypeFlagSwitch`.
  *
