@@ -94,6 +94,15 @@ TEST(Reduce, FoldsAnyDimensionsAndBroadcastsThemBack) {
   }
 }
 
+TEST(Reduce, SumsNothingToZero) {
+  for (const Dims& from : {Dims{0, 3}, Dims{4, 0}, Dims{0, 0}}) {
+    for (const Dims& to : {Dims{1, 1}, Dims{from[0], 1}, Dims{1, from[1]}, from}) {
+      const std::vector<float> sums = Reduce<red::sum, float>(from, to, {});
+      EXPECT_EQ(sums, std::vector<float>(to.Size()));
+    }
+  }
+}
+
 TEST(Reduce, AddsManyFloatsAccurately) {
   const size_t size = 10000000;
   const std::vector<float> in(size, 0.1f);

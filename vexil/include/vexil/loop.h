@@ -158,6 +158,7 @@ struct Call {
 
 template <typename Tree, typename T>
 void RunKernel(void* out, const void* const* in, const size_t* steps, size_t blocks) {
+  static_assert(Tree::kLeaves <= kMaxInputs, "a computation has too many operands");
   T* target = static_cast<T*>(out);
   const void* p[Tree::kLeaves];
   for (int k = 0; k < Tree::kLeaves; ++k) p[k] = in[k];

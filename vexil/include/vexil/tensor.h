@@ -190,19 +190,19 @@ void Copy(const Tensor<cpu, N, DType>& _dst, const Tensor<cpu, N, DType>& _src,
       << "Copy:shape mismatch:" << _dst.shape_ << " vs " << _src.shape_;
   constexpr size_t kGrain = 65536 / sizeof(DType);
   if (_dst.CheckContiguous() && _src.CheckContiguous()) {
-    kestro::ParallelFor(_dst.shape_.Size(), kGrain, [&](size_t begin, size_t end) {
+    kestro::ParallelForMeasured(_dst.shape_.Size(), kGrain, [&](size_t begin, size_t end) {
       std::memcpy(_dst.dptr_ + begin, _src.dptr_ + begin, (end - begin) * sizeof(DType));
     });
     return;
   }
   const size_t columns = _dst.shape_[N - 1];
-  kestro::ParallelFor(_dst.shape_.ProdShape(0, N - 1), kGrain / (columns + 1) + 1,
-                      [&](size_t begin, size_t end) {
-                        for (size_t row = begin; row < end; ++row) {
-                          std::memcpy(_dst.dptr_ + row * _dst.stride_,
-                                      _src.dptr_ + row * _src.stride_, columns * sizeof(DType));
-                        }
-                      });
+  kestro::ParallelForMeasured(
+      _dst.shape_.ProdShape(0, N - 1), kGrain / (columns + 1) + 1, [&](size_t begin, size_t end) {
+        for (size_t row = begin; row < end; ++row) {
+          std::memcpy(_dst.dptr_ + row * _dst.stride_, _src.dptr_ + row * _src.stride_,
+                      columns * sizeof(DType));
+        }
+      });
 }
 
 }  // namespace vexil

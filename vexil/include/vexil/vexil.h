@@ -19,8 +19,8 @@
  *     vexil::Map<Sigmoid>(add, size, out, in);           // out[i] = or += Sigmoid::Map(in[i])
  *     vexil::Map<vexil::op::plus>(false, size, out, in, 2.0f);   // numbers stand for arrays
  *
- * Shapes that differ. `from` and `to` are any shapes with ndim() and operator[], and as many
- * dimensions; `small` has size 1 where it is repeated or summed:
+ * Shapes that differ. `large` and `small` are any shapes with ndim() and operator[]; `small` has as
+ * many dimensions, and size 1 where it is repeated or summed:
  *
  *     vexil::Map<vexil::op::mul>(false, size, out, vexil::Broadcast(lhs, small, large), rhs);
  *     vexil::Reduce<vexil::red::sum>(add, small, out, large, in);
