@@ -140,7 +140,9 @@ struct maximum {
   }
   template <typename T>
   static void Fold(T& accumulator, T value) {
-    accumulator = accumulator < value ? value : accumulator;
+    // A constant, since GCC would choose between the addresses of two variables.
+    const T before = accumulator;
+    accumulator = before < value ? value : before;
   }
   template <typename T>
   static T GradientWeight(T reduced, T value) {
@@ -154,7 +156,8 @@ struct minimum {
   }
   template <typename T>
   static void Fold(T& accumulator, T value) {
-    accumulator = value < accumulator ? value : accumulator;
+    const T before = accumulator;
+    accumulator = value < before ? value : before;
   }
   template <typename T>
   static T GradientWeight(T reduced, T value) {
