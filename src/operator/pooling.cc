@@ -56,9 +56,8 @@ class Windows {
     Axis* const axes[] = {&depth_, &height_, &width_};
     const uint32_t ndim = param.kernel.ndim();
     for (uint32_t i = 0; i < ndim; ++i) {
-      const uint32_t size = image[i + 2];
-      *axes[3 - ndim + i] = {size, pooled[i + 2], param.global_pool ? size : param.kernel[i],
-                             param.global_pool ? 1 : param.stride[i], param.pad[i]};
+      *axes[3 - ndim + i] = {image[i + 2], pooled[i + 2], param.kernel[i], param.stride[i],
+                             param.pad[i]};
     }
     // Rows that the windows cover as a whole make up longer ones.
     for (Axis* axis : {&height_, &depth_}) {
@@ -211,8 +210,10 @@ void Pool(const Windows& windows, bool average, bool add, const T* in, T* out) {
         }
       });
       if (average) windows.DivideBySize(strip, results);
-      for (int64_t i = 0; i < strip.Count(); ++i) {
-        pooled[i] = add ? pooled[i] + results[i] : results[i];
+      if (add) {
+        vexil::loop::FoldInto<vexil::red::sum>(pooled, results, strip.Count());
+      } else {
+        std::copy_n(results, strip.Count(), pooled);
       }
       pooled += strip.Count();
     });
@@ -295,8 +296,9 @@ class PoolingProp : public PoolingProperty<PoolingProp, false> {
   std::string TypeString() const override { return "Pooling"; }
 
   Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
-    return vexil::RealTypeFlagSwitch(
-        dtype, [&](auto type) -> Operator* { return new PoolingOp<decltype(type)>(param_); });
+    return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {
+      return new PoolingOp<decltype(type)>(ParamFor(in_shape[0]));
+    });
   }
 };
 

@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include <algorithm>
 #include <sstream>
 #include <vector>
 
@@ -100,6 +101,16 @@ class PoolingProperty : public LayerProperty<Layer, PoolingParam<v1>> {
 
  protected:
   using LayerProperty<Layer, PoolingParam<v1>>::param_;
+
+  /*! \brief The parameters for images of some shape, which a global window covers as a whole. */
+  PoolingParam<v1> ParamFor(const TShape& dshape) const {
+    PoolingParam<v1> param = param_;
+    if (param.global_pool) {
+      std::copy(dshape.begin() + 2, dshape.end(), param.kernel.begin());
+      std::fill(param.stride.begin(), param.stride.end(), 1);
+    }
+    return param;
+  }
 
  private:
   void CheckDimensions(const TShape& dshape) const {

@@ -67,3 +67,43 @@ TEST(Pooling, RefusesWhatDoesNotFit) {
                             {"(1,1,2,2) 1"},
                             Fails("only support floating point types not uint8")}});
 }
+
+TEST(PoolingV1, TakesThePaddingForZeros) {
+  CheckOperators({
+      // All cells with the value of a maximum get its gradient.
+      {"Pooling_v1",
+       "kernel=(2,2) pad=(1,1) pool_type=max",
+       {"(1,1,2,2) -1"},
+       {"(1,1,3,3) 0 0 0 0 -1 0 0 0 0"},
+       GradientIs({"(1,1,2,2) 1"})},
+      {"Pooling_v1",
+       "kernel=(2,2) stride=(2,2) pool_type=avg pooling_convention=full",
+       {"(1,1,3,3) 1"},
+       {"(1,1,2,2) 1 0.5 0.5 0.25"}},
+      {"Pooling_v1",
+       "kernel=(1,1) pad=(1,1) pool_type=avg global_pool=1",
+       {"(1,1,2,2) 1"},
+       {"(1,1,1,1) 0.25"}},
+  });
+  for (const std::string type : {"max", "avg", "sum"}) {
+    CheckOperators({{"Pooling_v1",
+                     "kernel=(3,2) stride=(2,1) pad=(0,1) pool_type=" + type,
+                     {"(2,3,8,5)"},
+                     {}}});
+  }
+}
+
+TEST(PoolingV1, RefusesWhatItCannotCompute) {
+  CheckOperators<float>({
+      {"Pooling_v1", "kernel=(2,) pool_type=max", {"(1,1,4)"}, Fails("1D pooling not supported")},
+      {"Pooling_v1", "kernel=(2,2) pool_type=max", {"(1,1,4)"}, Fails("should be 4D in")},
+      {"Pooling_v1",
+       "kernel=(2,2,2) pool_type=max",
+       {"(1,1,4,4,4)"},
+       Fails("3D kernel not implemented")},
+      {"Pooling_v1",
+       "kernel=(1,1) pool_type=max cudnn_off=1",
+       {"(1,1,4,4)"},
+       Fails("Cannot find argument 'cudnn_off'")},
+  });
+}

@@ -1,0 +1,138 @@
+#include <vexil/vexil.h>
+
+#include "operator/pooling.h"
+
+namespace quorvel {
+namespace op {
+namespace {
+
+// Saved networks rely on what distinguishes this layer from Pooling: the zeros of the padding take
+// part in a maximum, an average divides by the whole kernel, and all cells that equal a maximum get
+// its gradient.
+template <typename Reducer, typename T>
+class PoolingV1Op : public Operator {
+ public:
+  explicit PoolingV1Op(const PoolingParam<true>& param) : param_(param) {
+    if (param.pool_type == kAvgPooling) scale_ = 1.0f / static_cast<float>(param.kernel.Size());
+  }
+
+  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
+               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
+               const std::vector<TBlob>& aux_states) override {
+    if (req[0] == kNullOp) return;
+    const auto out = out_data[0].get<vexil::cpu, 4, T>();
+    Save(req[0], out,
+         vexil::expr::pool<Reducer>(Padded(in_data[0]), vexil::Shape2(out.shape_[2], out.shape_[3]),
+                                    param_.kernel[0], param_.kernel[1], param_.stride[0],
+                                    param_.stride[1]));
+  }
+
+  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
+                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
+                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
+                const std::vector<TBlob>& aux_states) override {
+    if (req[0] == kNullOp) return;
+    const auto grad = in_grad[0].get<vexil::cpu, 4, T>();
+    const auto padded_grad =
+        vexil::expr::unpool<Reducer>(Padded(in_data[0]), out_data[0].get<vexil::cpu, 4, T>(),
+                                     out_grad[0].get<vexil::cpu, 4, T>(), param_.kernel[0],
+                                     param_.kernel[1], param_.stride[0], param_.stride[1]);
+    if (HasPadding()) {
+      Save(req[0], grad,
+           vexil::expr::crop(padded_grad, vexil::Shape2(grad.shape_[2], grad.shape_[3]),
+                             param_.pad[0], param_.pad[1]));
+    } else {
+      Save(req[0], grad, padded_grad);
+    }
+  }
+
+ private:
+  bool HasPadding() const { return param_.pad[0] != 0 || param_.pad[1] != 0; }
+
+  vexil::expr::ViewExp<4, T> Padded(const TBlob& data) const {
+    const auto images = data.get<vexil::cpu, 4, T>();
+    if (!HasPadding()) return vexil::expr::View(images);
+    return vexil::expr::View(vexil::expr::pad(images, param_.pad[0], param_.pad[1]));
+  }
+
+  template <typename E>
+  void Save(OpReqType req, const vexil::Tensor<vexil::cpu, 4, T>& out, const E& values) const {
+    if (req == kAddTo) {
+      out += scale_ * values;
+    } else {
+      out = scale_ * values;
+    }
+  }
+
+  const PoolingParam<true> param_;
+  T scale_ = 1;
+};
+
+class PoolingV1Prop : public PoolingProperty<PoolingV1Prop, true> {
+ public:
+  std::string TypeString() const override { return "Pooling_v1"; }
+  std::vector<std::pair<int, void*>> BackwardInplaceOption(
+      const std::vector<int>& out_grad, const std::vector<int>& in_data,
+      const std::vector<int>& out_data, const std::vector<void*>& in_grad) const override {
+    return {{in_data[0], in_grad[0]}};
+  }
+
+  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+    if (param_.kernel.ndim() == 3) LOG(FATAL) << "3D kernel not implemented";
+    const PoolingParam<true> param = ParamFor(in_shape[0]);
+    for (int i = 0; i < 2; ++i) {
+      // The padded images must have a shape of their own.
+      vexil::ToDimension(in_shape[0][i + 2] + uint64_t{2} * param.pad[i]);
+    }
+    return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {
+      using DType = decltype(type);
+      if (param.pool_type == kMaxPooling) return new PoolingV1Op<vexil::red::maximum, DType>(param);
+      return new PoolingV1Op<vexil::red::sum, DType>(param);
+    });
+  }
+};
+
+REGISTER_LAYER("Pooling_v1", PoolingV1Prop)
+    .describe(R"(Perform pooling on the input.
+
+The shapes for 2-D pooling is
+
+- **data**: *(batch_size, channel, height, width)*
+- **out**: *(batch_size, num_filter, out_height, out_width)*, with::
+
+    out_height = f(height, kernel[0], pad[0], stride[0])
+    out_width = f(width, kernel[1], pad[1], stride[1])
+
+The defintion of *f* depends on ``pooling_convention``, which has two options:
+
+- **valid** (default)::
+
+    f(x, k, p, s) = floor(x+2*p-k)/s+1
+
+- **full**::
+
+    f(x, k, p, s) = ceil(x+2*p-k)/s+1
+
+But ``global_pool`` is set to be true, then do a global pooling, namely reset
+``kernel=(height, width)``.
+
+Three pooling options are supported by ``pool_type``:
+
+- **avg**: average pooling
+- **max**: max pooling
+- **sum**: sum pooling
+
+1-D pooling is special case of 2-D pooling with *weight=1* and
+*kernel[1]=1*.
+
+For 3-D pooling, an additional *depth* dimension is added before
+*height*. Namely the input data will have shape *(batch_size, channel, depth,
+height, width)*.
+
+)" DEFINED_HERE)
+    .add_argument("data", "ndarray-or-symbol", "Input data to the pooling operator.")
+    .add_arguments(PoolingParam<true>::__MANAGER__()->GetFieldInfo());
+
+}  // namespace
+}  // namespace op
+}  // namespace quorvel
