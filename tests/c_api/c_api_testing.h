@@ -94,6 +94,9 @@ class Params {
 };
 
 inline QVOperatorHandle FindOperator(const char* name) {
+  uint32_t size;
+  const char** names;
+  EXPECT_OK(QVListAllOpNames(&size, &names));  // layers are found only after such a call
   QVOperatorHandle op = nullptr;
   EXPECT_OK(ZBGetOpHandle(name, &op));
   return op;
