@@ -50,12 +50,15 @@ TEST(ResourceManager, SeedsTheGeneratorOfItsThreadInTheOrderOfThePushes) {
     Engine::Get()->WaitForVar(random.var);
     return sample;
   };
-  const float unseeded = sample();
   vexil::Random random(127);
   float expected;
   vexil::Tensor<vexil::cpu, 1, float> out(&expected, vexil::Shape1(1));
   random.SampleUniform(&out);
-  EXPECT_EQ(sample(), expected);
+  float unseeded;
+  std::thread([&] {
+    unseeded = sample();
+    EXPECT_EQ(sample(), expected);
+  }).join();
   std::thread([&] { EXPECT_EQ(sample(), unseeded); }).join();
 }
 
