@@ -14,11 +14,11 @@ using zorbel::Symbol;
 constexpr int kNodes = 100;
 
 struct Chain {
-  explicit Chain(OpReqType req)
+  explicit Chain(OpReqType req, int nodes = kNodes)
       : x({4}, Context()), gradient({4}, Context()), head({4}, Context()) {
     const Symbol input = Symbol::CreateVariable("x");
     Symbol sum = input;
-    for (int i = 0; i < kNodes; ++i) {
+    for (int i = 0; i < nodes; ++i) {
       const std::vector<const Symbol*> args = {&sum, &input};
       sum = Symbol::CreateFunctor(zorbel::Op::Get("elemwise_add"), {})(args, {}, "");
     }
@@ -35,6 +35,13 @@ void SetNodes(benchmark::State& state, int nodes) {
   state.counters["node"] = benchmark::Counter(
       nodes, benchmark::Counter::kIsIterationInvariantRate | benchmark::Counter::kInvert);
 }
+
+/*! \brief Builds a graph and its gradients and makes them ready to run. */
+void BM_Bind(benchmark::State& state) {
+  for (auto _ : state) Chain(kWriteTo, state.range(0));
+  SetNodes(state, state.range(0));
+}
+BENCHMARK(BM_Bind)->Arg(100)->Arg(3000)->UseRealTime();
 
 /*! \brief The kernels alone, called one after the other. */
 void BM_Kernels(benchmark::State& state) {
