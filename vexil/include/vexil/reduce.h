@@ -71,24 +71,32 @@ inline void FoldRowsInto(T* accumulators, const T* values, size_t rows, size_t s
 template <typename Reducer, typename T>
 class Accumulators {
  public:
-  Accumulators() { std::fill_n(lanes_, kBlock, Neutral<Reducer, T>()); }
+  Accumulators() {
+    std::fill_n(lanes_, kBlock, Neutral<Reducer, T>());
+    std::fill_n(eight_, 8, Neutral<Reducer, T>());
+  }
 
   void Fold(const T* values, size_t count) {
     for (; count >= kBlock; count -= kBlock) values = FoldFirst<kBlock>(values);
     // No masked loads: processors do not fetch ahead for them.
     if (count & 32) values = FoldFirst<32>(values);
     if (count & 16) values = FoldFirst<16>(values);
-    if (count & 8) values = FoldFirst<8>(values);
-    for (size_t i = 0; i < count % 8; ++i) Reducer::Fold(lanes_[i], values[i]);
+    if (count & 8) {
+      for (size_t i = 0; i < 8; ++i) Reducer::Fold(eight_[i], values[i]);
+      values += 8;
+    }
+    for (size_t i = 0; i < count % 8; ++i) Reducer::Fold(rest_, values[i]);
   }
   T Result() {
     static_assert(kBlock == 64, "halved until one is left");
     FoldUpper<32>();
     FoldUpper<16>();
     FoldUpper<8>();
+    for (size_t i = 0; i < 8; ++i) Reducer::Fold(lanes_[i], eight_[i]);
     FoldUpper<4>();
     FoldUpper<2>();
     FoldUpper<1>();
+    Reducer::Fold(lanes_[0], rest_);
     return lanes_[0];
   }
 
@@ -105,6 +113,9 @@ class Accumulators {
   }
 
   alignas(64) T lanes_[kBlock];
+  // For numbers that do not fill the lanes. Those would leave the registers for them.
+  alignas(32) T eight_[8];
+  T rest_ = Neutral<Reducer, T>();
 };
 
 /*!
@@ -184,8 +195,10 @@ class Reduction {
     }
     // Where there are few results, several parts of each are computed at once.
     const size_t block = kFolds * (shape_.columns == 1 ? kBlock : beside_);
-    const size_t parts = plain || results == 0 ? 1 : std::max<size_t>(1, 128 / results);
-    const size_t blocks = (length_ / parts) / block + 1;  // of each part
+    const size_t all_blocks = length_ / block + 1;
+    const size_t parts =
+        plain || results == 0 ? 1 : std::clamp<size_t>(128 / results, 1, all_blocks);
+    const size_t blocks = (all_blocks - 1) / parts + 1;  // of each part
     if (parts == 1) {
       kestro::ParallelForMeasured(results, 1, [&](size_t begin, size_t end) {
         alignas(64) T total[kChunk];
@@ -318,22 +331,46 @@ class Reduction {
     while (begin < end) {
       const size_t count = std::min(at_once, end - begin);
       const T* row = source_.Read(begin * length_, count * length_, buffer);
-      for (size_t i = 0; i < count; ++i, row += length_) {
-        T total = row[0];
-        if (!from_first_) Reducer::StartValue(total);
-        if (plain) {
-          for (size_t k = from_first_ ? 1 : 0; k < length_; ++k) Reducer::Fold(total, row[k]);
-        } else {
-          Accumulators<Reducer, T> accumulators;
-          accumulators.Fold(row, length_);
-          if (from_first_ && !kIsExtreme) Reducer::StartValue(total);
-          Reducer::Fold(total, accumulators.Result());
-        }
-        results[i] = total;
+      // Of very short rows the compiler reduces a whole vector at a time, if it knows their length.
+      if (length_ == 2) {
+        ReduceInOrder<2>(row, count, results);
+      } else if (length_ == 3) {
+        ReduceInOrder<3>(row, count, results);
+      } else if (length_ == 4) {
+        ReduceInOrder<4>(row, count, results);
+      } else if (plain) {
+        ReduceInOrder<0>(row, count, results);
+      } else {
+        for (size_t i = 0; i < count; ++i) results[i] = ReduceBeside(row + i * length_);
       }
       SaveRange(begin, count, results);
       begin += count;
     }
+  }
+  /*! \brief Reduces rows of a given length, or of length_ if that is 0. */
+  template <size_t given_length>
+  void ReduceInOrder(const T* row, size_t count, T* results) const {
+    const size_t length = given_length == 0 ? length_ : given_length;
+    T start = row[0];
+    Reducer::StartValue(start);
+    for (size_t i = 0; i < count; ++i, row += length) {
+      T total = row[0];
+      if (!from_first_) {
+        total = start;
+        Reducer::Fold(total, row[0]);
+      }
+      for (size_t k = 1; k < length; ++k) Reducer::Fold(total, row[k]);
+      results[i] = total;
+    }
+  }
+  // Not inlined: within a larger function GCC adds the accumulators up one by one.
+  [[gnu::noinline]] T ReduceBeside(const T* row) const {
+    Accumulators<Reducer, T> accumulators;
+    accumulators.Fold(row, length_);
+    T total = row[0];
+    if (!from_first_ || !kIsExtreme) Reducer::StartValue(total);
+    Reducer::Fold(total, accumulators.Result());
+    return total;
   }
 
   static void Start(size_t count, T* accumulators) {
