@@ -14,9 +14,9 @@
 #include <cstring>
 
 // Tells the compiler that the iterations of the next loop do not depend on each other, although the
-// result may lie in one of the operands.
+// result may lie in one of the operands. Clang compiles no more than fuzzers.
 #ifdef __clang__
-#define VEXIL_INDEPENDENT _Pragma("clang loop vectorize(assume_safety)")
+#define VEXIL_INDEPENDENT
 #else
 #define VEXIL_INDEPENDENT _Pragma("GCC ivdep")
 #endif

@@ -153,10 +153,12 @@ struct ReductionShape {
     stride = columns = next(true);
     rows = next(false);
     stride *= rows;
-    for (bool keep = true; i > 0; keep = !keep) {
+    bool keep = true;
+    while (i > 0) {
       const size_t merged = next(keep);
       if (merged != 1) (keep ? kept : reduced).Add(merged, stride);
       stride *= merged;
+      keep = !keep;
     }
   }
 };
