@@ -12,6 +12,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <map>
 #include <string>
 
 /*! \brief Expects the statement to throw a kestro::Error whose message contains the text. */
@@ -40,6 +41,23 @@ class TempDir {
 
  private:
   std::string path_;
+};
+
+/*! \brief Sets environment variables as long as it lives. */
+class Environment {
+ public:
+  using Variables = std::map<std::string, std::string>;
+  explicit Environment(const Variables& variables) : variables_(variables) {
+    for (const auto& [name, value] : variables_) setenv(name.c_str(), value.c_str(), 1);
+  }
+  Environment(const std::string& name, const std::string& value)
+      : Environment(Variables{{name, value}}) {}
+  ~Environment() {
+    for (const auto& [name, value] : variables_) unsetenv(name.c_str());
+  }
+
+ private:
+  Variables variables_;
 };
 
 inline std::string ReadFile(const std::string& path) {

@@ -89,21 +89,6 @@ ZORBEL_REGISTER_OP("_test_negated_and_plain")
 
 Symbol Var(const std::string& name) { return Symbol::CreateVariable(name); }
 
-/*! \brief Sets environment variables as long as it lives. */
-class Environment {
- public:
-  using Variables = std::map<std::string, std::string>;
-  explicit Environment(const Variables& variables) : variables_(variables) {
-    for (const auto& [name, value] : variables_) setenv(name.c_str(), value.c_str(), 1);
-  }
-  ~Environment() {
-    for (const auto& [name, value] : variables_) unsetenv(name.c_str());
-  }
-
- private:
-  Variables variables_;
-};
-
 /*! \brief Two outputs in which every value has several uses, one of them eleven. */
 Symbol Network() {
   const Symbol x = Var("x"), y = Var("y");
@@ -241,7 +226,7 @@ TEST(GraphExecutor, GivesZeroWhereNoGradientArrives) {
 }
 
 TEST(GraphExecutor, DoesNotDrawRandomNumbersAgainForTheGradient) {
-  const Environment environment(Environment::Variables{{"QUORVEL_BACKWARD_DO_MIRROR", "1"}});
+  const Environment environment("QUORVEL_BACKWARD_DO_MIRROR", "1");
   const Symbol random = Apply("_test_random", {Var("like")});
   const Bound bound(Symbol::CreateGroup({Apply("sin", {Var("x") * random}), random}),
                     {{"x", MakeArray({3}, {0})}, {"like", MakeArray({3}, {0})}});

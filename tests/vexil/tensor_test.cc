@@ -1,10 +1,11 @@
-#include <gtest/gtest.h>
 #include <vexil/tensor.h>
 
 #include <cmath>
 #include <cstring>
 #include <sstream>
 #include <vector>
+
+#include "../testing.h"
 
 using vexil::half_t;
 
@@ -28,19 +29,6 @@ std::string Text(const T& value) {
   os << value;
   return os.str();
 }
-
-template <typename F>
-std::string Failure(F&& body) {
-  try {
-    body();
-  } catch (const kestro::Error& error) {
-    return error.what();
-  }
-  return "";
-}
-
-#define EXPECT_FAILURE(statement, text) \
-  EXPECT_NE(Failure([&] { statement; }).find(text), std::string::npos)
 
 }  // namespace
 
@@ -84,12 +72,12 @@ TEST(Half, NarrowsAfterEveryOperation) {
 TEST(TypeFlags, SelectTheElementType) {
   const size_t sizes[] = {4, 8, 2, 1, 4};
   for (int flag = 0; flag < 5; ++flag) EXPECT_EQ(vexil::vexil_sizeof(flag), sizes[flag]);
-  EXPECT_FAILURE(vexil::vexil_sizeof(-1), "Unknown type enum -1");
+  EXPECT_ERROR(vexil::vexil_sizeof(-1), "Unknown type enum -1");
   auto real = [](int flag) { vexil::RealTypeFlagSwitch(flag, [](auto) {}); };
   real(vexil::kFloat16);
-  EXPECT_FAILURE(real(3), "This operation only support floating point types not uint8");
-  EXPECT_FAILURE(real(4), "This operation only support floating point types, not int32");
-  EXPECT_FAILURE(real(5), "tensor_test.cc");
+  EXPECT_ERROR(real(3), "This operation only support floating point types not uint8");
+  EXPECT_ERROR(real(4), "This operation only support floating point types, not int32");
+  EXPECT_ERROR(real(5), "tensor_test.cc");
 }
 
 TEST(Shape, PrintsAndFlattens) {
@@ -99,16 +87,16 @@ TEST(Shape, PrintsAndFlattens) {
   EXPECT_EQ(vexil::Shape1(5).FlatTo2D(), vexil::Shape2(1, 5));
   const vexil::Shape<2> large = vexil::Shape2(65536, 65536);
   EXPECT_EQ(large.Size(), size_t{1} << 32);
-  EXPECT_FAILURE(large.FlatTo1D(), "too many elements");
+  EXPECT_ERROR(large.FlatTo1D(), "too many elements");
 }
 
 TEST(Shape, ConvertsLayouts) {
   const vexil::Shape<4> nhwc = vexil::Shape4(2, 3, 4, 5), nchw = vexil::Shape4(2, 5, 3, 4);
   EXPECT_EQ(vexil::ConvertLayout(nhwc, vexil::kNHWC, vexil::kNCHW), nchw);
   EXPECT_EQ(vexil::ConvertLayout(nchw, vexil::kNCHW, vexil::kNHWC), nhwc);
-  EXPECT_FAILURE(vexil::ConvertLayout(nchw, vexil::kNCHW, 7), "Invalid layout for 4d shape 7");
-  EXPECT_FAILURE(vexil::ConvertLayout(vexil::Shape3(1, 2, 3), vexil::kNCHW, vexil::kNCW),
-                 "Invalid layout for 3d shape 0");
+  EXPECT_ERROR(vexil::ConvertLayout(nchw, vexil::kNCHW, 7), "Invalid layout for 4d shape 7");
+  EXPECT_ERROR(vexil::ConvertLayout(vexil::Shape3(1, 2, 3), vexil::kNCHW, vexil::kNCW),
+               "Invalid layout for 3d shape 0");
 }
 
 TEST(Tensor, AddressesPaddedRows) {
@@ -135,6 +123,6 @@ TEST(Tensor, CopiesBetweenPaddedAndDense) {
   vexil::Copy<2, float>(padded, from);
   vexil::Copy<2, float>(to, padded);
   EXPECT_EQ(result, source);
-  EXPECT_FAILURE((vexil::Copy<2, float>(to, {source.data(), vexil::Shape2(5, 3)})),
-                 "Copy:shape mismatch:(3,5) vs (5,3)");
+  EXPECT_ERROR((vexil::Copy<2, float>(to, {source.data(), vexil::Shape2(5, 3)})),
+               "Copy:shape mismatch:(3,5) vs (5,3)");
 }

@@ -1,9 +1,10 @@
-#include <gtest/gtest.h>
 #include <vexil/vexil.h>
 
 #include <cmath>
 #include <string>
 #include <vector>
+
+#include "../testing.h"
 
 using vexil::cpu;
 using vexil::Shape1;
@@ -32,19 +33,6 @@ std::vector<DType> Evaluate(const expr::Exp<E, DType>& exp) {
   return out;
 }
 
-template <typename F>
-std::string Failure(F&& body) {
-  try {
-    body();
-  } catch (const kestro::Error& error) {
-    return error.what();
-  }
-  return "";
-}
-
-#define EXPECT_FAILURE(statement, text) \
-  EXPECT_NE(Failure([&] { statement; }).find(text), std::string::npos)
-
 }  // namespace
 
 TEST(View, ReordersElements) {
@@ -61,11 +49,11 @@ TEST(View, ReordersElements) {
   EXPECT_EQ(Evaluate(expr::swapaxis<1, 0>(t)), Evaluate(expr::transpose(t, Shape3(1, 0, 2))));
   EXPECT_EQ(Evaluate(expr::pad(m, 1, 1)),
             (Values{0, 0, 0, 0, 0, 0, 0, 1, 2, 0, 0, 3, 4, 5, 0, 0, 0, 0, 0, 0}));
-  EXPECT_FAILURE(expr::reshape(m, Shape2(4, 2)),
-                 "ishape.Size() == shape.Size() (6 vs. 8) reshape size must match");
-  EXPECT_FAILURE(expr::slice<1>(m, 3, 3), "The slice went out of range");
-  EXPECT_FAILURE(expr::slice<1>(m, 0, 4), "The slice went out of range");
-  EXPECT_FAILURE(expr::crop(m, Shape2(2, 2), 1, 0), "CroppingExp: height requirement not met");
+  EXPECT_ERROR(expr::reshape(m, Shape2(4, 2)),
+               "ishape.Size() == shape.Size() (6 vs. 8) reshape size must match");
+  EXPECT_ERROR(expr::slice<1>(m, 3, 3), "The slice went out of range");
+  EXPECT_ERROR(expr::slice<1>(m, 0, 4), "The slice went out of range");
+  EXPECT_ERROR(expr::crop(m, Shape2(2, 2), 1, 0), "CroppingExp: height requirement not met");
 }
 
 TEST(View, WritesWhatItShows) {
@@ -89,9 +77,9 @@ TEST(View, Repeats) {
   EXPECT_EQ(Evaluate(expr::broadcast_with_axis(v, 0, 2)), (Values{0, 0, 1, 1}));
   EXPECT_EQ(Evaluate(expr::broadcast_with_axis(v, -1, 2)), (Values{0, 1, 0, 1}));
   EXPECT_EQ(Evaluate(expr::broadcast_keepdim(column, 1, 2)), (Values{0, 0, 1, 1}));
-  EXPECT_FAILURE(expr::broadcast<1>(v, Shape2(2, 3)), "broadcast, shape mismatch");
-  EXPECT_FAILURE(expr::broadcast_with_axis(m, 2, 2), "axis must be between -1 and1, given=2.");
-  EXPECT_FAILURE(expr::broadcast_keepdim(m, 1, 2), "when keepdim is on, src_shape[1]=3.");
+  EXPECT_ERROR(expr::broadcast<1>(v, Shape2(2, 3)), "broadcast, shape mismatch");
+  EXPECT_ERROR(expr::broadcast_with_axis(m, 2, 2), "axis must be between -1 and1, given=2.");
+  EXPECT_ERROR(expr::broadcast_keepdim(m, 1, 2), "when keepdim is on, src_shape[1]=3.");
 }
 
 TEST(Image, FoldsWhatItUnfolded) {
@@ -124,11 +112,11 @@ TEST(Image, FoldsWhatItUnfolded) {
     }
   }
   const Tensor<cpu, 4> source(const_cast<float*>(image.data()), shape);
-  EXPECT_FAILURE(expr::unpack_patch2col(source, 3, 3, 1, 1, 6, 1),
-                 "UnpackPatchToCol:image shape smaller than patch size");
+  EXPECT_ERROR(expr::unpack_patch2col(source, 3, 3, 1, 1, 6, 1),
+               "UnpackPatchToCol:image shape smaller than patch size");
   const Tensor<cpu, 2> matrix(const_cast<float*>(image.data()), Shape2(12, 7));
-  EXPECT_FAILURE(expr::pack_col2patch(matrix, shape, 3, 2, 1, 1, 1, 1),
-                 "PackColToPatchExp: src.size(1) mismatch");
+  EXPECT_ERROR(expr::pack_col2patch(matrix, shape, 3, 2, 1, 1, 1, 1),
+               "PackColToPatchExp: src.size(1) mismatch");
 }
 
 TEST(Image, PoolsAndDistributesGradients) {
@@ -159,8 +147,8 @@ TEST(Index, TakesRowsAndAddsThemBack) {
   EXPECT_EQ(Evaluate(expr::take(i, m)), (Values{4, 5, 0, 1, 4, 5}));
   vexil::AddTakeGrad(s, i, m);
   EXPECT_EQ(sums, (Values{2, 3, 0, 0, 4, 6}));
-  EXPECT_FAILURE(expr::take(b, m), "index 3 is outside an array of 3 rows");
-  EXPECT_FAILURE(vexil::AddTakeGrad(s, b, m), "index 3 is outside an array of 3 rows");
+  EXPECT_ERROR(expr::take(b, m), "index 3 is outside an array of 3 rows");
+  EXPECT_ERROR(vexil::AddTakeGrad(s, b, m), "index 3 is outside an array of 3 rows");
   EXPECT_EQ(sums[2], 0) << "nothing is added before all indices are known to be good";
 }
 
@@ -169,8 +157,8 @@ TEST(Index, TransposesFlatIndices) {
   const Tensor<cpu, 1> i(index.data(), Shape1(2));
   EXPECT_EQ(Evaluate(expr::transpose_indices(i, Shape3(2, 3, 4), Shape3(0, 2, 1))),
             (Values{4, 23}));
-  EXPECT_FAILURE(expr::transpose_indices(i, Shape3(2, 3, 4), Shape3(0, 0, 1)),
-                 "All elements of axes must be between 0 and 3, find axes=(0,0,1)");
+  EXPECT_ERROR(expr::transpose_indices(i, Shape3(2, 3, 4), Shape3(0, 0, 1)),
+               "All elements of axes must be between 0 and 3, find axes=(0,0,1)");
 }
 
 TEST(Index, FindsExtremes) {

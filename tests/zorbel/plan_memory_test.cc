@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "../testing.h"
 #include "test_graph.h"
 
 using test_graph::Apply;
@@ -23,16 +24,6 @@ using zorbel::TShape;
 namespace {
 
 using Ints = std::vector<int>;
-
-/*! \brief Sets an environment variable for as long as it lives. */
-class Env {
- public:
-  Env(const char* name, const char* value) : name_(name) { setenv(name, value, 1); }
-  ~Env() { unsetenv(name_); }
-
- private:
-  const char* name_;
-};
 
 /*! \brief A graph whose entries have these numbers of elements; 0 stands for an unknown shape. */
 Graph WithSizes(std::vector<NodeEntry> outputs, const std::vector<uint32_t>& sizes) {
@@ -95,18 +86,18 @@ TEST(PlanMemoryPass, OverwritesInputsInPlace) {
 TEST(PlanMemoryPass, KeepsToTheSettingsOfTheEnvironment) {
   const Graph chain = Chain({1, 100, 10, 10, 100});
   {
-    const Env range("ZORBEL_EXEC_MATCH_RANGE", "0");
+    const Environment range("ZORBEL_EXEC_MATCH_RANGE", "0");
     EXPECT_EQ(Storage(chain), (Ints{-1, 0, 1, 2, 3}));
-    const Env search("ZORBEL_AUTO_SEARCH_MATCH_RANGE", "true");
+    const Environment search("ZORBEL_AUTO_SEARCH_MATCH_RANGE", "true");
     EXPECT_EQ(Storage(chain), (Ints{-1, 0, 1, 2, 3}));
   }
   EXPECT_EQ(Bytes(chain), 800U);
   {
-    const Env search("ZORBEL_AUTO_SEARCH_MATCH_RANGE", "true");
+    const Environment search("ZORBEL_AUTO_SEARCH_MATCH_RANGE", "true");
     EXPECT_EQ(Bytes(chain), 480U);
   }
   {
-    const Env range("ZORBEL_EXEC_MATCH_RANGE", "-1");
+    const Environment range("ZORBEL_EXEC_MATCH_RANGE", "-1");
     EXPECT_THAT(ErrorOf([&] { Plan(chain); }), HasSubstr("Parameter ZORBEL_EXEC_MATCH_RANGE"));
   }
   // Two chains side by side: the blocks of one colour stay with it.
@@ -115,7 +106,7 @@ TEST(PlanMemoryPass, KeepsToTheSettingsOfTheEnvironment) {
   const NodeEntry longer = square(square(square(x)));
   const Graph graph = WithSizes({longer, square(square(x))}, {5, 5, 5, 5, 5, 5});
   EXPECT_EQ(Storage(graph), (Ints{-1, 0, 1, 0, 1, 2}));
-  const Env colours("ZORBEL_EXEC_NUM_TEMP", "2");
+  const Environment colours("ZORBEL_EXEC_NUM_TEMP", "2");
   EXPECT_EQ(Storage(graph), (Ints{-1, 0, 1, 0, 2, 3}));
 }
 
