@@ -6,7 +6,7 @@
 #include <mutex>
 #include <utility>
 
-#include "operator/bridge.h"
+#include "zorbel/bridge.h"
 
 namespace quorvel {
 namespace {

@@ -11,7 +11,7 @@
 #include <unordered_set>
 
 #include "c_api/c_api_common.h"
-#include "operator/hidden_keys.h"
+#include "operator/common/hidden_keys.h"
 
 using namespace quorvel;
 using zorbel::Symbol;

@@ -14,8 +14,8 @@
 #include "executor/gradient_graph.h"
 #include "executor/graph_executor.h"
 #include "executor/inplace_addto.h"
-#include "operator/hidden_keys.h"
-#include "operator/operator_common.h"
+#include "operator/common/hidden_keys.h"
+#include "operator/common/operator_common.h"
 
 namespace quorvel {
 

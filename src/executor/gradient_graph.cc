@@ -10,7 +10,7 @@
 #include <unordered_set>
 #include <utility>
 
-#include "operator/hidden_keys.h"
+#include "operator/common/hidden_keys.h"
 #include "operator/tensor/init_op.h"
 
 namespace quorvel {

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "operator/bridge.h"
+#include "zorbel/bridge.h"
 
 namespace quorvel {
 namespace exec {

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "operator/elemwise.h"
-#include "operator/layer.h"
-#include "operator/nn/convolve.h"
-#include "operator/window_shape.h"
+#include "operator/common/elemwise.h"
+#include "operator/common/layer.h"
+#include "operator/common/window_shape.h"
+#include "operator/kernel/convolve.h"
 
 namespace quorvel {
 namespace op {

@@ -1,6 +1,6 @@
 #include <quorvel/operator.h>
 
-#include "operator/layer.h"
+#include "operator/common/layer.h"
 
 namespace quorvel {
 namespace op {

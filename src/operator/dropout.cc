@@ -1,7 +1,7 @@
 #include <vexil/random.h>
 
-#include "operator/elemwise.h"
-#include "operator/layer.h"
+#include "operator/common/elemwise.h"
+#include "operator/common/layer.h"
 
 namespace quorvel {
 namespace op {

@@ -1,5 +1,5 @@
-#include "operator/elemwise.h"
-#include "operator/nn/normalize.h"
+#include "operator/common/elemwise.h"
+#include "operator/kernel/normalize.h"
 
 namespace quorvel {
 namespace op {

@@ -1,7 +1,7 @@
 #include <algorithm>
 
-#include "operator/elemwise.h"
-#include "operator/layer.h"
+#include "operator/common/elemwise.h"
+#include "operator/common/layer.h"
 
 namespace quorvel {
 namespace op {

@@ -1,6 +1,6 @@
 #include <vexil/vexil.h>
 
-#include "operator/pooling.h"
+#include "operator/common/pooling_property.h"
 
 namespace quorvel {
 namespace op {

@@ -1,5 +1,5 @@
-#include "operator/elemwise.h"
-#include "operator/layer.h"
+#include "operator/common/elemwise.h"
+#include "operator/common/layer.h"
 
 namespace quorvel {
 namespace op {

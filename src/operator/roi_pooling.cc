@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "operator/layer.h"
+#include "operator/common/layer.h"
 
 namespace quorvel {
 namespace op {

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <sstream>
 
-#include "operator/elemwise.h"
-#include "operator/layer.h"
+#include "operator/common/elemwise.h"
+#include "operator/common/layer.h"
 
 namespace quorvel {
 namespace op {

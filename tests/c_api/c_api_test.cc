@@ -3,7 +3,7 @@
 #include <functional>
 #include <thread>
 
-#include "c_api_testing.h"
+#include "c_api/c_api_testing.h"
 
 using ::testing::ElementsAre;
 

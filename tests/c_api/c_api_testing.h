@@ -17,7 +17,7 @@
 #include <utility>
 #include <vector>
 
-#include "../testing.h"
+#include "testing.h"
 
 /*! \brief Expects a call to return 0. */
 #define EXPECT_OK(call) EXPECT_EQ(call, 0) << QVGetLastError()

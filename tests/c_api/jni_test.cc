@@ -5,7 +5,7 @@
 #include <deque>
 #include <type_traits>
 
-#include "c_api_testing.h"
+#include "c_api/c_api_testing.h"
 
 extern "C" {
 JNIEXPORT jint JNICALL

@@ -1,4 +1,4 @@
-#include "c_api_testing.h"
+#include "c_api/c_api_testing.h"
 
 using ::testing::ElementsAre;
 

@@ -1,6 +1,6 @@
 #include <quorvel/c_predict_api.h>
 
-#include "c_api_testing.h"
+#include "c_api/c_api_testing.h"
 
 using ::testing::ElementsAre;
 

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <thread>
 
-#include "operator/operator_common.h"
+#include "operator/common/operator_common.h"
 
 namespace quorvel {
 namespace op {

@@ -1,6 +1,6 @@
 #include <thread>
 
-#include "c_api_testing.h"
+#include "c_api/c_api_testing.h"
 
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;

@@ -8,8 +8,8 @@
 #include <thread>
 #include <vector>
 
-#include "../testing.h"
 #include "engine/engine_impl.h"
+#include "testing.h"
 
 namespace quorvel::engine {
 namespace {

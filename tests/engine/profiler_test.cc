@@ -4,7 +4,7 @@
 
 #include <cstring>
 
-#include "../testing.h"
+#include "testing.h"
 
 namespace quorvel::engine {
 namespace {

@@ -1,9 +1,9 @@
-#include "bind.h"
+#include "executor/bind.h"
 
 #include <zorbel/op.h>
 #include <zorbel/pass_functions.h>
 
-#include "operator/bridge.h"
+#include "zorbel/bridge.h"
 
 namespace quorvel {
 

@@ -8,9 +8,9 @@
 #include <set>
 #include <thread>
 
-#include "../testing.h"
-#include "bind.h"
-#include "operator/operator_common.h"
+#include "executor/bind.h"
+#include "operator/common/operator_common.h"
+#include "testing.h"
 
 namespace quorvel {
 namespace {

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "fuzz.h"
+#include "fuzz/fuzz.h"
 
 // An array takes only as much memory as is read into it, but the sanitizer would mark all of it. So
 // requests that no input can fill fail at once, as they do where memory is short.

@@ -1,6 +1,6 @@
 #include <kestro/data.h>
 
-#include "fuzz.h"
+#include "fuzz/fuzz.h"
 
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {
   const std::string path = InputFile(data, size);

@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "fuzz.h"
+#include "fuzz/fuzz.h"
 
 // The first byte of the input is the size of the label file, which follows it.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t* data, size_t size) {

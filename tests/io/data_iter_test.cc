@@ -9,7 +9,7 @@
 #include <utility>
 #include <vector>
 
-#include "../testing.h"
+#include "testing.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 #include <sstream>
 #include <string>
 
-#include "../testing.h"
+#include "testing.h"
 
 using kestro::Config;
 

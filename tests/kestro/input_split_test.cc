@@ -8,7 +8,7 @@
 #include <string>
 #include <vector>
 
-#include "../testing.h"
+#include "testing.h"
 
 using kestro::InputSplit;
 

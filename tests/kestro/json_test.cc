@@ -12,7 +12,7 @@
 #include <unordered_map>
 #include <vector>
 
-#include "comma_locale.h"
+#include "kestro/comma_locale.h"
 
 KESTRO_JSON_ENABLE_ANY("test_list", std::vector<int16_t>);
 KESTRO_JSON_ENABLE_ANY("test_map", std::map<std::string, int16_t>);

@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-#include "comma_locale.h"
+#include "kestro/comma_locale.h"
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include <string>
 #include <vector>
 
-#include "../testing.h"
+#include "testing.h"
 
 using kestro::Parser;
 using kestro::RowBlock;

@@ -8,7 +8,7 @@
 #include <thread>
 #include <vector>
 
-#include "../testing.h"
+#include "testing.h"
 
 using kestro::ThreadedIter;
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "../testing.h"
+#include "testing.h"
 
 namespace quorvel {
 namespace {

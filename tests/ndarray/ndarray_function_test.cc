@@ -1,5 +1,5 @@
-#include "../testing.h"
-#include "ndarray_testing.h"
+#include "ndarray/ndarray_testing.h"
+#include "testing.h"
 
 namespace quorvel {
 namespace {

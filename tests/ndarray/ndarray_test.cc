@@ -1,8 +1,8 @@
 #include <kestro/memory_io.h>
 #include <quorvel/ndarray.h>
 
-#include "../testing.h"
-#include "ndarray_testing.h"
+#include "ndarray/ndarray_testing.h"
+#include "testing.h"
 
 namespace quorvel {
 namespace {

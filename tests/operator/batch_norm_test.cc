@@ -1,8 +1,8 @@
 #include <cmath>
 
-#include "../executor/bind.h"
-#include "../testing.h"
-#include "check_operators.h"
+#include "executor/bind.h"
+#include "operator/check_operators.h"
+#include "testing.h"
 
 using namespace quorvel;
 using testing::DoubleNear;

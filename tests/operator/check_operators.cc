@@ -1,4 +1,4 @@
-#include "check_operators.h"
+#include "operator/check_operators.h"
 
 #include <quorvel/c_api.h>
 #include <vexil/base.h>
@@ -14,7 +14,7 @@
 #include <sstream>
 #include <utility>
 
-#include "../testing.h"
+#include "testing.h"
 
 namespace {
 

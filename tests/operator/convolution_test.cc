@@ -2,8 +2,8 @@
 
 #include <memory>
 
-#include "../testing.h"
-#include "check_operators.h"
+#include "operator/check_operators.h"
+#include "testing.h"
 
 TEST(Convolution, SlidesFiltersOverImages) {
   CheckOperators<double, float>({

@@ -1,6 +1,6 @@
-#include "../executor/bind.h"
-#include "../testing.h"
-#include "check_operators.h"
+#include "executor/bind.h"
+#include "operator/check_operators.h"
+#include "testing.h"
 
 using namespace quorvel;
 

@@ -1,5 +1,5 @@
-#include "../testing.h"
-#include "check_operators.h"
+#include "operator/check_operators.h"
+#include "testing.h"
 
 TEST(InstanceNorm, NormalisesEachChannelOfEachImage) {
   const char* const op = "InstanceNorm";

@@ -1,9 +1,9 @@
 #include <zorbel/op.h>
 #include <zorbel/symbol.h>
 
-#include "../testing.h"
-#include "check_operators.h"
-#include "operator/bridge.h"
+#include "operator/check_operators.h"
+#include "testing.h"
+#include "zorbel/bridge.h"
 
 TEST(LeakyReLU, ComputesEachMode) {
   CheckOperators<float>({

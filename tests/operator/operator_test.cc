@@ -2,7 +2,7 @@
 
 #include <memory>
 
-#include "../testing.h"
+#include "testing.h"
 
 namespace quorvel {
 namespace {

@@ -1,5 +1,5 @@
-#include "../c_api/c_api_testing.h"
-#include "check_operators.h"
+#include "c_api/c_api_testing.h"
+#include "operator/check_operators.h"
 
 using ::testing::ElementsAre;
 

@@ -1,6 +1,6 @@
 // A layer for the tests of what all layers pass through: it has a parameter, a weight, a state that
 // its gradient updates, a hidden output and outputs that may take the memory of inputs.
-#include "operator/layer.h"
+#include "operator/common/layer.h"
 
 namespace quorvel {
 namespace op {

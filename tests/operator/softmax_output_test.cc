@@ -3,9 +3,9 @@
 #include <cmath>
 #include <memory>
 
-#include "../executor/bind.h"
-#include "../testing.h"
-#include "check_operators.h"
+#include "executor/bind.h"
+#include "operator/check_operators.h"
+#include "testing.h"
 
 using namespace quorvel;
 

@@ -4,7 +4,7 @@
 #include <cstring>
 #include <new>
 
-#include "../testing.h"
+#include "testing.h"
 
 namespace quorvel {
 namespace {

@@ -5,7 +5,7 @@
 #include <sstream>
 #include <vector>
 
-#include "../testing.h"
+#include "testing.h"
 
 using vexil::half_t;
 

@@ -4,7 +4,7 @@
 #include <string>
 #include <vector>
 
-#include "../testing.h"
+#include "testing.h"
 
 using vexil::cpu;
 using vexil::Shape1;

@@ -3,7 +3,7 @@
 #include <string>
 #include <vector>
 
-#include "../testing.h"
+#include "testing.h"
 
 using namespace zorbel;
 

@@ -8,8 +8,8 @@
 #include <string>
 #include <vector>
 
-#include "../testing.h"
-#include "test_graph.h"
+#include "testing.h"
+#include "zorbel/test_graph.h"
 
 using test_graph::Apply;
 using test_graph::ErrorOf;

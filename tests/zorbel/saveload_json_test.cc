@@ -7,7 +7,7 @@
 #include <string>
 #include <vector>
 
-#include "test_graph.h"
+#include "zorbel/test_graph.h"
 
 using test_graph::Apply;
 using test_graph::ErrorOf;

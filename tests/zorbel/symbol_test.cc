@@ -8,7 +8,7 @@
 #include <utility>
 #include <vector>
 
-#include "../testing.h"
+#include "testing.h"
 
 using namespace zorbel;
 

@@ -1,4 +1,4 @@
-#include "test_graph.h"
+#include "zorbel/test_graph.h"
 
 #include <zorbel/op.h>
 #include <zorbel/op_attr_types.h>

@@ -6,7 +6,7 @@
 #include <string>
 #include <utility>
 
-#include "../testing.h"
+#include "testing.h"
 
 using zorbel::TShape;
 using zorbel::Tuple;

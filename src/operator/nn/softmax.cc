@@ -1,7 +1,7 @@
 // softmax and log_softmax along one axis.
 #include <vexil/vexil.h>
 
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

@@ -1,6 +1,6 @@
 #include <vexil/softmax.h>
 
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

@@ -1,7 +1,7 @@
 // Products of matrices, one by one or in batches.
 #include <vexil/blas.h>
 
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

@@ -1,5 +1,5 @@
 // Addition, subtraction, multiplication and division of arrays of one shape.
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

@@ -1,5 +1,5 @@
 #include "ndarray/sum.h"
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

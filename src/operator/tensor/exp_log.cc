@@ -1,7 +1,7 @@
 // Exponentials and logarithms.
 #include <cmath>
 
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

@@ -2,7 +2,7 @@
 #include <cmath>
 #include <limits>
 
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

@@ -1,5 +1,5 @@
 // Hyperbolic functions and their inverses.
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

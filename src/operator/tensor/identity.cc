@@ -1,6 +1,6 @@
 // Operators that copy their input, and differ in the gradient that they pass back.
 #include "ndarray/copy.h"
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 #include "operator/tensor/init_op.h"
 
 namespace quorvel {

@@ -7,7 +7,7 @@
 #include <cmath>
 
 #include "ndarray/copy.h"
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

@@ -4,7 +4,7 @@
 
 #include <string>
 
-#include "operator/operator_common.h"
+#include "operator/common/operator_common.h"
 
 namespace quorvel {
 namespace op {

@@ -1,5 +1,5 @@
 // Squares and square roots.
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

@@ -1,7 +1,7 @@
 // Operators that give the elements of an array another shape.
 #include <algorithm>
 
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

@@ -1,7 +1,7 @@
 // Signs, absolute values and rounding.
 #include <cmath>
 
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

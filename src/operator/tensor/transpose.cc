@@ -1,7 +1,7 @@
 // Arrays with their axes in another order.
 #include <sstream>
 
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

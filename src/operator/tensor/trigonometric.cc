@@ -1,7 +1,7 @@
 // Trigonometric functions, their inverses, and the units of angles.
 #include <cmath>
 
-#include "operator/elemwise.h"
+#include "operator/common/elemwise.h"
 
 namespace quorvel {
 namespace op {

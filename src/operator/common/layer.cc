@@ -1,0 +1,44 @@
+#include "operator/common/layer.h"
+
+namespace quorvel {
+namespace op {
+
+bool InferUniformType(const OperatorProperty& layer, std::vector<int>* in_type,
+                      std::vector<int>* out_type, std::vector<int>* aux_type) {
+  CHECK_GE(in_type->size(), 1U);
+  const int dtype = (*in_type)[0];
+  CHECK_NE(dtype, -1) << "First input must have specified type";
+  for (size_t i = 0; i < in_type->size(); ++i) {
+    if ((*in_type)[i] == -1) (*in_type)[i] = dtype;
+    CHECK_EQ((*in_type)[i], dtype) << "This layer requires uniform type. "
+                                   << "Expected " << dtype << " v.s. given " << (*in_type)[i]
+                                   << " at " << layer.ListArguments()[i];
+  }
+  out_type->assign(layer.ListOutputs().size(), dtype);
+  aux_type->assign(layer.ListAuxiliaryStates().size(), dtype);
+  return true;
+}
+
+void CompleteInputs(const OperatorProperty& layer, Context ctx, std::vector<TShape>* in_shape,
+                    std::vector<int>* in_type) {
+  std::vector<int> out_type(layer.ListOutputs().size(), -1);
+  std::vector<int> aux_type(layer.ListAuxiliaryStates().size(), -1);
+  std::vector<TShape> out_shape(out_type.size()), aux_shape(aux_type.size());
+  const auto InferType = [&](auto... types) { return layer.InferType(types...); };
+  const auto InferShape = [&](auto... shapes) { return layer.InferShape(shapes...); };
+  CHECK(InferType(in_type, &out_type, &aux_type));
+  CHECK(InferShape(in_shape, &out_shape, &aux_shape));
+  if (ctx.dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
+}
+
+zorbel::FSetInputVarAttrOnCompose InitialValues(std::map<int, std::string> initialisers) {
+  return [initialisers = std::move(initialisers)](const zorbel::NodeAttrs& attrs,
+                                                  const zorbel::NodePtr& variable, int index) {
+    const auto found = initialisers.find(index);
+    if (found == initialisers.end()) return;
+    variable->attrs.dict.emplace("__init__", "[\"" + found->second + "\", {}]");
+  };
+}
+
+}  // namespace op
+}  // namespace quorvel

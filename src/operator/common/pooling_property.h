@@ -1,0 +1,156 @@
+/*!
+ * \file pooling_property.h
+ * \brief What the layer Pooling and the older Pooling_v1 share: parameters, names and shapes.
+ */
+#pragma once
+
+#include <algorithm>
+#include <sstream>
+#include <vector>
+
+#include "operator/common/layer.h"
+#include "operator/common/window_shape.h"
+
+namespace quorvel {
+namespace op {
+
+enum PoolingType { kMaxPooling, kAvgPooling, kSumPooling };
+enum PoolingConvention { kValid, kFull };
+
+template <bool v1>
+struct PoolingParam : public kestro::Parameter<PoolingParam<v1>> {
+  TShape kernel;
+  TShape stride;
+  TShape pad;
+  int pool_type;
+  int pooling_convention;
+  bool global_pool;
+  bool cudnn_off;
+  KESTRO_DECLARE_PARAMETER(PoolingParam) {
+    KESTRO_DECLARE_FIELD(global_pool)
+        .set_default(false)
+        .describe("Ignore kernel size, do global pooling based on current input feature map. ");
+    if (!v1) {
+      KESTRO_DECLARE_FIELD(cudnn_off).set_default(false).describe(
+          "Turn off cudnn pooling and use Quorvel pooling operator. ");
+    }
+    KESTRO_DECLARE_FIELD(kernel).set_nonzero().describe("pooling kernel size: (y, x) or (d, y, x)");
+    KESTRO_DECLARE_FIELD(pool_type)
+        .add_enum("max", kMaxPooling)
+        .add_enum("avg", kAvgPooling)
+        .add_enum("sum", kSumPooling)
+        .describe("Pooling type to be applied.");
+    KESTRO_DECLARE_FIELD(pooling_convention)
+        .set_default(kValid)
+        .add_enum("full", kFull)
+        .add_enum("valid", kValid)
+        .describe("Pooling convention to be applied.");
+    KESTRO_DECLARE_FIELD(stride).set_default(TShape()).set_nonzero().describe(
+        "stride: for pooling (y, x) or (d, y, x)");
+    KESTRO_DECLARE_FIELD(pad).set_default(TShape()).describe(
+        "pad for pooling: (y, x) or (d, y, x)");
+  }
+};
+
+/*! \brief The property of a pooling layer, which adds its name and `Make`. */
+template <typename Layer, bool v1>
+class PoolingProperty : public LayerProperty<Layer, PoolingParam<v1>> {
+ public:
+  void Init(const OperatorProperty::KwArgs& kwargs) override {
+    param_.Init(kwargs);
+    const uint32_t axes = param_.kernel.ndim();
+    if (axes != 2 && (v1 || axes != 1)) {
+      CHECK_EQ(param_.kernel.ndim(), 3U) << axes << "D pooling not supported";
+    }
+    CompleteAxes(param_.kernel, 1, &param_.stride);
+    CompleteAxes(param_.kernel, 0, &param_.pad);
+    CHECK_EQ(param_.stride.ndim(), param_.kernel.ndim())
+        << "stride and kernel should have the same length";
+    CHECK_EQ(param_.pad.ndim(), param_.kernel.ndim())
+        << "pad and kernel should have the same length";
+  }
+
+  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
+                  std::vector<TShape>* aux_shape) const override {
+    const TShape dshape = in_shape->at(0);
+    if (dshape.ndim() == 0) return false;
+    CheckDimensions(dshape);
+    TShape oshape = dshape;
+    const uint32_t axes = param_.kernel.ndim();
+    for (uint32_t i = 0; i < axes; ++i) {
+      const uint64_t size = dshape[i + 2];
+      // A size that is not known yet is neither checked nor used.
+      if (size != 0 && (axes == 3 || !param_.global_pool)) CheckWindow(i, size);
+      if (param_.global_pool) {
+        oshape[i + 2] = 1;
+      } else if (size != 0) {
+        const uint32_t stride = param_.stride[i];
+        const uint64_t rounding = param_.pooling_convention == kFull ? stride - 1 : 0;
+        oshape[i + 2] = WindowPositions(size + rounding, param_.pad[i], param_.kernel[i], stride);
+      }
+    }
+    out_shape->assign(1, oshape);
+    return true;
+  }
+
+  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
+                 std::vector<int>* aux_type) const override {
+    if (in_type->at(0) == -1) LOG(FATAL) << "Input type to pooling is not specified.";
+    return InferUniformType(*this, in_type, out_type, aux_type);
+  }
+
+ protected:
+  using LayerProperty<Layer, PoolingParam<v1>>::param_;
+
+  /*! \brief The parameters for images of some shape, which a global window covers as a whole. */
+  PoolingParam<v1> ParamFor(const TShape& dshape) const {
+    PoolingParam<v1> param = param_;
+    if (param.global_pool) {
+      std::copy(dshape.begin() + 2, dshape.end(), param.kernel.begin());
+      std::fill(param.stride.begin(), param.stride.end(), 1);
+    }
+    return param;
+  }
+
+ private:
+  void CheckDimensions(const TShape& dshape) const {
+    if (v1) {
+      CHECK_GE(dshape.ndim(), 4U) << "Pooling: Input data should be 4D in (batch, channel, y, x) "
+                                  << "Or 5D in (batch, channel, d, y, x)";
+    } else {
+      CHECK_GE(dshape.ndim(), 3U) << "Pooling: Input data should be  3D in (batch, channel, x)"
+                                  << " Or 4D in (batch, channel, y, x) "
+                                  << " Or 5D in (batch, channel, d, y, x)";
+    }
+    switch (param_.kernel.ndim()) {
+      case 1:
+        CHECK_EQ(dshape.ndim(), 3U) << "Pooling: Input data should be 3D in (batch, channel, x)";
+        break;
+      case 2:
+        CHECK_EQ(dshape.ndim(), 4U) << "Pooling: Input data should be 4D in (batch, channel, y, x)";
+        break;
+      case 3:
+        CHECK_EQ(dshape.ndim(), 5U)
+            << "Pooling: Input data should be 5D in (batch, channel, d, y, x)";
+    }
+  }
+
+  /*! \brief Refuses a window that is larger than the padded images. */
+  void CheckWindow(uint32_t axis, uint64_t size) const {
+    const uint64_t kernel = param_.kernel[axis], padded = size + uint64_t{2} * param_.pad[axis];
+    if (kernel <= padded) return;
+    std::ostringstream message;
+    message << "Check failed: param_.kernel[" << axis << "] <= dshape[" << axis + 2
+            << "] + 2 * param_.pad[" << axis << "] ";
+    if (param_.kernel.ndim() == 3) {
+      message << '(' << kernel << " vs. " << padded << ") kernel size exceeds input";
+    } else {
+      message << "kernel size (" << kernel << ") exceeds input (" << size << " padded to " << padded
+              << ')';
+    }
+    LOG(FATAL) << message.str();
+  }
+};
+
+}  // namespace op
+}  // namespace quorvel

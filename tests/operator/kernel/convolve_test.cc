@@ -1,0 +1,108 @@
+#include "operator/kernel/convolve.h"
+
+#include <random>
+#include <vector>
+
+#include "testing.h"
+
+namespace quorvel {
+namespace op {
+namespace {
+
+using Elements = std::vector<double>;
+
+/*! \brief Small integers, so that sums are exact in any order. */
+Elements Random(size_t size) {
+  static std::mt19937 generator;
+  Elements elements(size);
+  for (double& x : elements) x = static_cast<double>(generator() % 7) - 3;
+  return elements;
+}
+
+/*! \brief Calls body(output, data, weight) with the positions of all elements that are multiplied.
+ */
+template <typename F>
+void ForEachProduct(const ConvolutionSizes& s, F&& body) {
+  const auto& [z, y, x] = s.axes;
+  const size_t channels = s.channels / s.groups;
+  const auto input = [](size_t out, size_t tap, const ConvolutionAxis& axis) {
+    return out * axis.stride + tap * axis.dilate - axis.pad;
+  };
+  size_t out = 0;
+  for (size_t n = 0; n < s.images; ++n) {
+    for (size_t f = 0; f < s.filters; ++f) {
+      for (size_t position = 0; position < s.positions(); ++position, ++out) {
+        const size_t out_x = position % x.out, out_y = position / x.out % y.out;
+        const size_t out_z = position / x.out / y.out;
+        for (size_t row = 0; row < channels * s.taps(); ++row) {
+          const size_t in_x = input(out_x, row % x.kernel, x);
+          const size_t in_y = input(out_y, row / x.kernel % y.kernel, y);
+          const size_t in_z = input(out_z, row / x.kernel / y.kernel % z.kernel, z);
+          if (in_x >= x.in || in_y >= y.in || in_z >= z.in) continue;
+          const size_t channel = f / (s.filters / s.groups) * channels + row / s.taps();
+          body(out, (((n * s.channels + channel) * z.in + in_z) * y.in + in_y) * x.in + in_x,
+               f * channels * s.taps() + row);
+        }
+      }
+    }
+  }
+}
+
+TEST(Convolve, AgreesWithPlainLoops) {
+  using Shape = zorbel::TShape;
+  struct Case {
+    Shape data, out;
+    size_t groups;
+    Shape kernel, stride, dilate, pad;
+  };
+  const std::vector<Case> cases = {
+      // Images in one piece, several at once and in strips; lines of the output like the image's.
+      {{3, 4, 9, 8}, {3, 6, 9, 8}, 2, {3, 3}, {1, 1}, {1, 1}, {1, 1}},
+      {{70, 2, 5, 5}, {70, 3, 5, 5}, 1, {5, 3}, {1, 1}, {1, 1}, {2, 1}},
+      {{2, 3, 31, 33}, {2, 4, 31, 33}, 1, {3, 3}, {1, 1}, {2, 3}, {2, 3}},
+      // Other lines: strides, gaps, kernels that reach beyond the image, no padding.
+      {{2, 3, 41, 37}, {2, 4, 22, 12}, 1, {3, 4}, {2, 3}, {1, 2}, {2, 1}},
+      {{2, 2, 2, 3}, {2, 3, 4, 5}, 1, {3, 3}, {1, 1}, {1, 1}, {2, 2}},
+      {{1, 2, 30, 29}, {1, 3, 28, 27}, 1, {3, 3}, {1, 1}, {1, 1}, {0, 0}},
+      // The matrix is the image itself, or nearly.
+      {{2, 5, 30, 20}, {2, 4, 30, 20}, 1, {1, 1}, {1, 1}, {1, 1}, {0, 0}},
+      {{9, 6, 3, 3}, {9, 4, 2, 2}, 2, {1, 1}, {2, 2}, {1, 1}, {0, 0}},
+      {{2, 0, 3, 3}, {2, 3, 2, 2}, 1, {2, 2}, {1, 1}, {1, 1}, {0, 0}},
+      // More channels and filters than one product takes.
+      {{2, 70, 6, 5}, {2, 300, 6, 5}, 1, {3, 3}, {1, 1}, {1, 1}, {1, 1}},
+      // One and three axes.
+      {{2, 4, 1000}, {2, 6, 499}, 2, {5}, {2}, {1}, {1}},
+      {{2, 2, 4, 5, 6}, {2, 3, 4, 5, 6}, 1, {1, 3, 3}, {1, 1, 1}, {1, 1, 1}, {0, 1, 1}},
+      {{2, 2, 5, 6, 7}, {2, 3, 3, 5, 8}, 1, {3, 2, 2}, {2, 1, 1}, {1, 1, 1}, {1, 0, 1}},
+  };
+  const Resource space = ResourceManager::Get()->Request({}, ResourceRequest::kTempSpace);
+  for (const Case& c : cases) {
+    const ConvolutionSizes sizes(c.data, c.out, c.groups, c.kernel, c.stride, c.dilate, c.pad);
+    const Elements data = Random(c.data.Size()), grad = Random(c.out.Size());
+    const Elements weight = Random(c.out[1] * c.data[1] / c.groups * c.kernel.Size());
+    const Elements bias = Random(c.out[1]);
+    for (bool add : {false, true}) {
+      Elements out(grad.size(), 1), data_grad(data.size(), 1), weight_grad(weight.size(), 1);
+      Elements expected_out(grad.size(), add), expected_data(data.size(), add);
+      Elements expected_weight(weight.size(), add);
+      for (size_t i = 0; i < grad.size(); ++i) {
+        expected_out[i] += bias[i / sizes.positions() % sizes.filters];
+      }
+      ForEachProduct(sizes, [&](size_t o, size_t d, size_t w) {
+        expected_out[o] += data[d] * weight[w];
+        expected_data[d] += grad[o] * weight[w];
+        expected_weight[w] += grad[o] * data[d];
+      });
+      Convolve(sizes, data.data(), weight.data(), bias.data(), add, out.data(), space);
+      ConvolveDataGradient(sizes, grad.data(), weight.data(), add, data_grad.data(), space);
+      ConvolveWeightGradient(sizes, grad.data(), data.data(), add, weight_grad.data(), space);
+      EXPECT_TRUE(out == expected_out) << "output for " << c.data;
+      EXPECT_TRUE(data_grad == expected_data) << "gradient of data " << c.data;
+      EXPECT_TRUE(weight_grad == expected_weight) << "gradient of weights for " << c.data;
+    }
+  }
+}
+
+}  // namespace
+}  // namespace op
+}  // namespace quorvel

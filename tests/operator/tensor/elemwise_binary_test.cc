@@ -1,0 +1,30 @@
+#include "operator/check_operators.h"
+#include "testing.h"
+
+TEST(ElemwiseBinary, ComputesInEveryType) {
+  CheckOperatorsInAllTypes({
+      {"elemwise_add", "", {"8 7 6", "2 3 4"}, {"10 10 10"}},
+      {"_sub", "", {"8 7 6", "2 3 4"}, {"6 4 2"}},
+      {"_mul", "", {"8 7 6", "2 3 4"}, {"16 21 24"}},
+      {"_div", "", {"8 6 4", "2 3 4"}, {"4 2 1"}},
+  });
+}
+
+TEST(ElemwiseBinary, WrapsIntegersAndDividesThemByZero) {
+  CheckOperators<int32_t>({
+      {"elemwise_add", "", {"2147483647", "1"}, {"-2147483648"}},
+      {"_div", "", {"6 7 8 -2147483648", "3 0 2 -1"}, {"2 0 4 -2147483648"}},
+  });
+  CheckOperators<uint8_t>({
+      {"_sub", "", {"3", "5"}, {"254"}},
+      {"_div", "", {"7 7", "2 0"}, {"3 0"}},
+  });
+}
+
+TEST(ElemwiseBinary, RefusesOperandsThatDiffer) {
+  CheckOperators({
+      {"elemwise_add", "", {"(2,3)", "(3,2)"}, Fails("1-th input: expected (2,3), got (3,2)")},
+      {"elemwise_add", "", {"(0,3)", "(2,3)"}, Fails("")},
+      {"_mul", "", {"float32 1", "float64 1"}, Fails("1-th input: expected 0, got 1")},
+  });
+}
