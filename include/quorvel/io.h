@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <string>
 #include <vector>
 
 namespace quorvel {
@@ -37,6 +38,8 @@ class IIterator : public kestro::DataIter<DType> {
 struct DataInst {
   uint32_t index = 0;
   std::vector<TBlob> data;
+  /*! \brief Free for stages of your own; ours neither fill it nor pass it on. */
+  std::string extra_data;
 };
 
 /*! \brief A batch as callers get it. */
@@ -47,6 +50,8 @@ struct DataBatch {
   std::vector<uint64_t> index;
   /*! \brief How many examples at the end only fill the batch up. */
   int num_batch_padd = 0;
+  /*! \brief Free for iterators of your own; ours leave it empty. */
+  std::string extra_data;
 };
 
 /*! \brief A data iterator in the registry, where callers find it by name. */

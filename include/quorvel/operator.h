@@ -70,6 +70,11 @@ class OperatorProperty {
   virtual bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
                          std::vector<int>* aux_type) const;
 
+  /*! \brief See TAlwaysStores; it holds for both passes. */
+  virtual bool AlwaysStores() const { return false; }
+  /*! \brief See TAcceptsEmptyInputs. */
+  virtual bool AcceptsEmptyInputs() const { return false; }
+
   virtual OperatorProperty* Copy() const = 0;
   virtual Operator* CreateOperator(Context ctx) const = 0;
   /*! \brief Refuses what a caller can get wrong about the inputs, and makes the operator for them.

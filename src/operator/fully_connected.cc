@@ -1,4 +1,5 @@
 #include <vexil/blas.h>
+#include <vexil/reduce.h>
 
 #include "operator/common/elemwise.h"
 #include "operator/common/layer.h"

@@ -1,3 +1,5 @@
+#include <vexil/reduce.h>
+
 #include "operator/common/elemwise.h"
 #include "operator/common/layer.h"
 

@@ -1,3 +1,5 @@
+#include <vexil/reduce.h>
+
 #include "operator/common/elemwise.h"
 #include "operator/common/layer.h"
 
@@ -25,12 +27,6 @@ struct L2NormalizationParam : public kestro::Parameter<L2NormalizationParam> {
   }
 };
 
-struct Square {
-  template <typename T>
-  static T Map(T x) {
-    return x * x;
-  }
-};
 struct Norm {
   template <typename T>
   static T Map(T sum, T eps) {

@@ -1,4 +1,5 @@
 #include <vexil/random.h>
+#include <vexil/reduce.h>
 
 #include "operator/common/elemwise.h"
 #include "operator/common/layer.h"
@@ -49,9 +50,6 @@ struct Exponential {
 struct ExponentialGrad {
   static float Map(float y, float slope) { return y > 0 ? 1 : y + slope; }
 };
-struct SampleToSlope {
-  static float Map(float sample, float range, float lower) { return sample * range + lower; }
-};
 
 class LeakyReLUOp : public Operator {
  public:
@@ -78,7 +76,7 @@ class LeakyReLUOp : public Operator {
         }
         const TBlob& slopes = out_data[1];
         const auto samples = ctx.requested[0].get_random()->uniform(slopes.shape_.FlatTo2D());
-        vexil::Map<SampleToSlope>(false, slopes.Size(), slopes.dptr<float>(), samples.dptr_,
+        vexil::Map<ScaleAndShift>(false, slopes.Size(), slopes.dptr<float>(), samples.dptr_,
                                   upper - lower, lower);
         return Elementwise<Leaky, float>(req[0], out, data, slopes);
       }

@@ -23,12 +23,6 @@ struct LRNParam : public kestro::Parameter<LRNParam> {
   }
 };
 
-struct Square {
-  static float Map(float x) { return x * x; }
-};
-struct ScaleAndShift {
-  static float Map(float x, float scale, float shift) { return x * scale + shift; }
-};
 struct TimesPower {
   static float Map(float x, float base, float exponent) {
     return x * vexil::math::pow(base, exponent);

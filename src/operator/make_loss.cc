@@ -1,3 +1,5 @@
+#include <vexil/reduce.h>
+
 #include <algorithm>
 
 #include "operator/common/elemwise.h"

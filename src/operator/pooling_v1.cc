@@ -1,5 +1,6 @@
-#include <vexil/vexil.h>
+#include <vexil/image.h>
 
+#include "operator/common/elemwise.h"
 #include "operator/common/pooling_property.h"
 
 namespace quorvel {
@@ -21,10 +22,10 @@ class PoolingV1Op : public Operator {
                const std::vector<TBlob>& aux_states) override {
     if (req[0] == kNullOp) return;
     const auto out = out_data[0].get<vexil::cpu, 4, T>();
-    Save(req[0], out,
-         vexil::expr::pool<Reducer>(Padded(in_data[0]), vexil::Shape2(out.shape_[2], out.shape_[3]),
-                                    param_.kernel[0], param_.kernel[1], param_.stride[0],
-                                    param_.stride[1]));
+    Assign(req[0], out,
+           scale_ * vexil::expr::pool<Reducer>(
+                        Padded(in_data[0]), vexil::Shape2(out.shape_[2], out.shape_[3]),
+                        param_.kernel[0], param_.kernel[1], param_.stride[0], param_.stride[1]));
   }
 
   void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
@@ -38,11 +39,11 @@ class PoolingV1Op : public Operator {
                                      out_grad[0].get<vexil::cpu, 4, T>(), param_.kernel[0],
                                      param_.kernel[1], param_.stride[0], param_.stride[1]);
     if (HasPadding()) {
-      Save(req[0], grad,
-           vexil::expr::crop(padded_grad, vexil::Shape2(grad.shape_[2], grad.shape_[3]),
-                             param_.pad[0], param_.pad[1]));
+      Assign(req[0], grad,
+             scale_ * vexil::expr::crop(padded_grad, vexil::Shape2(grad.shape_[2], grad.shape_[3]),
+                                        param_.pad[0], param_.pad[1]));
     } else {
-      Save(req[0], grad, padded_grad);
+      Assign(req[0], grad, scale_ * padded_grad);
     }
   }
 
@@ -53,15 +54,6 @@ class PoolingV1Op : public Operator {
     const auto images = data.get<vexil::cpu, 4, T>();
     if (!HasPadding()) return vexil::expr::View(images);
     return vexil::expr::View(vexil::expr::pad(images, param_.pad[0], param_.pad[1]));
-  }
-
-  template <typename E>
-  void Save(OpReqType req, const vexil::Tensor<vexil::cpu, 4, T>& out, const E& values) const {
-    if (req == kAddTo) {
-      out += scale_ * values;
-    } else {
-      out = scale_ * values;
-    }
   }
 
   const PoolingParam<true> param_;

@@ -13,7 +13,8 @@
  */
 #pragma once
 
-#include <vexil/vexil.h>
+#include <vexil/map.h>
+#include <vexil/math.h>
 
 #include <utility>
 #include <vector>
@@ -47,12 +48,17 @@ namespace op {
   }
 
 UNARY_FUNCTOR(Negation, -x);
+UNARY_FUNCTOR(Square, (x * x));
 BINARY_FUNCTOR(Equal, x == y);
 BINARY_FUNCTOR(NotEqual, x != y);
 BINARY_FUNCTOR(Greater, x > y);
 BINARY_FUNCTOR(GreaterEqual, x >= y);
 BINARY_FUNCTOR(Less, x < y);
 BINARY_FUNCTOR(LessEqual, x <= y);
+
+struct ScaleAndShift {
+  static float Map(float x, float scale, float shift) { return x * scale + shift; }
+};
 
 /*! \brief A running average that takes in one more value. */
 struct MovingAverage {
@@ -92,6 +98,16 @@ void Elementwise(OpReqType req, const TBlob& out, const In&... in) {
   if (req == kNullOp) return;
   const size_t size = out.Size();
   vexil::Map<OP>(req == kAddTo, size, out.Typed<vexil::cpu, DType>(), Elements<DType>(in, size)...);
+}
+
+/*! \brief Evaluates an expression, or a number, into a tensor or a slice of one, by the request. */
+template <typename Target, typename Value>
+void Assign(OpReqType req, const Target& out, const Value& value) {
+  if (req == kAddTo) {
+    out += value;
+  } else if (req != kNullOp) {
+    vexil::MapExp<vexil::sv::saveto>(&out, value);
+  }
 }
 
 /*! \brief "FCompute<cpu>" of an operator of one array. */

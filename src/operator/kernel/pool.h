@@ -3,6 +3,7 @@
 #pragma once
 
 #include <quorvel/base.h>
+#include <vexil/math.h>
 #include <vexil/reduce.h>
 
 #include <algorithm>

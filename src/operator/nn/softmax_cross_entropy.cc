@@ -1,3 +1,4 @@
+#include <vexil/reduce.h>
 #include <vexil/softmax.h>
 
 #include "operator/common/elemwise.h"

@@ -1,5 +1,6 @@
 // Products of matrices, one by one or in batches.
 #include <vexil/blas.h>
+#include <vexil/reduce.h>
 
 #include "operator/common/elemwise.h"
 

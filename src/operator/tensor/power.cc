@@ -5,7 +5,6 @@ namespace quorvel {
 namespace op {
 namespace {
 
-UNARY_FUNCTOR(Square, (x * x));
 UNARY_FUNCTOR(Sqrt, vexil::math::sqrt(x));
 UNARY_FUNCTOR(Rsqrt, 1 / vexil::math::sqrt(x));
 

@@ -36,7 +36,6 @@ struct UnaryMapExp : public Exp<UnaryMapExp<OP, E, DType>, DType> {
 
   explicit UnaryMapExp(const E& src) : src_(src) {}
   auto Extent() const { return src_.Extent(); }
-  DType At(size_t row, size_t column) const { return Cast<DType>(OP::Map(src_.At(row, column))); }
   void Bind(loop::Input** next) const { src_.Bind(next); }
 };
 

@@ -118,6 +118,21 @@ class Accumulators {
   T rest_ = Neutral<Reducer, T>();
 };
 
+/*! \brief Folds a row into one value; float16 in plain order. */
+template <typename Reducer, typename T>
+T FoldRow(const T* values, size_t count) {
+  if constexpr (std::is_same_v<T, half_t>) {
+    T total;
+    Reducer::StartValue(total);
+    for (size_t i = 0; i < count; ++i) Reducer::Fold(total, values[i]);
+    return total;
+  } else {
+    Accumulators<Reducer, T> accumulators;
+    accumulators.Fold(values, count);
+    return accumulators.Result();
+  }
+}
+
 /*!
  * \brief An array as a reduction sees it: kept x reduced x rows x columns.
  *

@@ -66,21 +66,6 @@ void SoftmaxShortRows(size_t rows, size_t classes, T* out, const T* in) {
   for (size_t i = 0; i < size; ++i) out[i] = out[i] / terms[i];
 }
 
-/*! \brief Folds a row into one value; float16 in plain order. */
-template <typename Reducer, typename T>
-T FoldRow(const T* values, size_t count) {
-  if constexpr (std::is_same_v<T, half_t>) {
-    T total;
-    Reducer::StartValue(total);
-    for (size_t i = 0; i < count; ++i) Reducer::Fold(total, values[i]);
-    return total;
-  } else {
-    Accumulators<Reducer, T> accumulators;
-    accumulators.Fold(values, count);
-    return accumulators.Result();
-  }
-}
-
 /*! \brief Contiguous matrices of one column, as the rows of one matrix. */
 template <typename T>
 Tensor<cpu, 2, T> ColumnsAsRows(const Tensor<cpu, 3, T>& tensor) {

@@ -156,6 +156,7 @@ class TensorContainer : public Tensor<Device, N, DType> {
   explicit TensorContainer(bool pad = true) : pad_(pad) {}
   TensorContainer(const TensorContainer&) = delete;
   TensorContainer& operator=(const TensorContainer&) = delete;
+  using Tensor<Device, N, DType>::operator=;
   ~TensorContainer() { FreeTensorSpace(&data_); }
 
   /*! \brief Takes a new shape. What the elements hold afterwards is undefined. */
