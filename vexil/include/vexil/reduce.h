@@ -29,6 +29,25 @@ struct Source {
   }
 };
 
+/*! \brief OP::Map(in...) as a source. It refers to its operands, which are those of Map. */
+template <typename OP, typename T, typename... In>
+class Computation {
+ public:
+  explicit Computation(const In&... in) : inputs_{Operand<In>::Make(in)...} {}
+
+  Source<T> source() const {
+    const bool is_array =
+        std::is_same_v<Tree, Call<op::identity, T, Leaf<T>>> && inputs_[0].read == nullptr;
+    return {is_array ? static_cast<const T*>(inputs_[0].data) : nullptr,
+            {RunKernel<Tree, T>, {nullptr, sizeof(T)}, inputs_, Tree::kLeaves}};
+  }
+
+ private:
+  using Tree = Call<OP, T, Leaf<typename Operand<In>::type>...>;
+
+  const Input inputs_[sizeof...(In)];
+};
+
 /*! \brief The start value of an accumulator that other accumulators are folded with. */
 template <typename Reducer, typename T>
 T Neutral() {
@@ -440,6 +459,12 @@ class Reduction {
   size_t beside_ = 1;
 };
 
+/*! \brief The output that adds to an array, or stores into it. */
+template <typename T>
+Output MakeOutput(bool add, T* data) {
+  return add ? MakeOutput<sv::plusto>(data) : MakeOutput<sv::saveto>(data);
+}
+
 }  // namespace loop
 
 /*!
@@ -453,20 +478,11 @@ class Reduction {
 template <typename Reducer, typename OP = op::identity, typename T, typename From, typename To,
           typename... In>
 void Reduce(bool add, const To& to, T* out, const From& from, const In&... in) {
-  using Tree = loop::Call<OP, T, loop::Leaf<typename loop::Operand<In>::type>...>;
-  const loop::Input inputs[] = {loop::Operand<In>::Make(in)...};
-  const T* data = nullptr;
-  if constexpr (std::is_same_v<Tree, loop::Call<op::identity, T, loop::Leaf<T>>>) {
-    if (inputs[0].read == nullptr) data = static_cast<const T*>(inputs[0].data);
-  }
-  const loop::Source<T> source{
-      data, {loop::RunKernel<Tree, T>, {nullptr, sizeof(T)}, inputs, Tree::kLeaves}};
+  const loop::Computation<OP, T, In...> values(in...);
   const loop::ReductionShape shape(from, to);
   // Rows of a matrix begin with the start value, everything else with the first value.
   const bool rows = shape.columns == 1 && shape.kept.dims == 1 && shape.reduced.dims == 0;
-  loop::Reduction<Reducer, T>(
-      source, shape, !rows, T(1),
-      add ? loop::MakeOutput<sv::plusto>(out) : loop::MakeOutput<sv::saveto>(out))
+  loop::Reduction<Reducer, T>(values.source(), shape, !rows, T(1), loop::MakeOutput(add, out))
       .Run();
 }
 
