@@ -14,10 +14,13 @@
 #include <memory>
 
 #include "c_api/c_api_common.h"
+#include "executor/operator_call.h"
 
 namespace quorvel {
 namespace {
 
+using exec::Blobs;
+using exec::InputName;
 using zorbel::NodeAttrs;
 using zorbel::Op;
 
@@ -44,15 +47,6 @@ void ParseParams(int num_inputs, int num_params, const char* const* keys, const 
     attrs->dict.emplace(num_inputs_key[attrs->op], std::to_string(num_inputs));
   }
   if (attrs->op->attr_parse_fn) attrs->op->attr_parse_fn(attrs);
-}
-
-std::string InputName(const NodeAttrs& attrs, size_t i) {
-  static const auto& input_names = Op::GetAttr<zorbel::FListInputNames>("FListInputNames");
-  if (input_names.count(attrs.op)) {
-    const std::vector<std::string> names = input_names[attrs.op](attrs);
-    if (i < names.size()) return names[i];
-  }
-  return "input " + std::to_string(i);
 }
 
 Context ChooseContext(const Call& call) {
@@ -148,7 +142,6 @@ std::vector<uint32_t> MutatedInputs(const NodeAttrs& attrs, size_t num_inputs) {
   static const auto& mutate = Op::GetAttr<zorbel::FMutateInputs>("FMutateInputs");
   if (!mutate.count(attrs.op)) return {};
   std::vector<uint32_t> positions = mutate[attrs.op](attrs);
-  std::sort(positions.begin(), positions.end());
   for (uint32_t i : positions) CHECK_LT(i, num_inputs) << "in operator " << attrs.op->name;
   return positions;
 }
@@ -164,8 +157,7 @@ void RequestResources(Call* call) {
   CHECK_LE(ntmp, 1) << "Only support 1 temp space request";
 }
 
-/*! \brief The variables of a call, each once and in one of the lists only, as the engine demands.
- */
+/*! \brief The variables of a call, as the engine wants them. */
 struct Variables {
   std::vector<engine::Var*> read, written;
 
@@ -175,28 +167,10 @@ struct Variables {
     for (const Resource& resource : call.requested) written.push_back(resource.var);
     for (const NDArray& output : call.outputs) written.push_back(output.var());
     for (uint32_t i : mutated_inputs) written.push_back(call.inputs[i].var());
-    SortUnique(&written);
-    for (const NDArray& input : call.inputs) {
-      if (!std::binary_search(written.begin(), written.end(), input.var())) {
-        read.push_back(input.var());
-      }
-    }
-    SortUnique(&read);
-  }
-
- private:
-  static void SortUnique(std::vector<engine::Var*>* vars) {
-    std::sort(vars->begin(), vars->end());
-    vars->erase(std::unique(vars->begin(), vars->end()), vars->end());
+    for (const NDArray& input : call.inputs) read.push_back(input.var());
+    exec::SeparateVariables(&read, &written);
   }
 };
-
-std::vector<TBlob> Blobs(const std::vector<NDArray>& arrays) {
-  std::vector<TBlob> blobs;
-  blobs.reserve(arrays.size());
-  for (const NDArray& array : arrays) blobs.push_back(array.data());
-  return blobs;
-}
 
 std::vector<TBlob> OutputBlobs(const std::vector<NDArray>& arrays) {
   for (const NDArray& array : arrays) array.CheckAndAlloc();
@@ -242,11 +216,8 @@ void PushLayer(std::unique_ptr<Operator> layer, Call call, std::vector<uint32_t>
       [layer = std::move(layer), call = std::move(call),
        mutated_inputs = std::move(mutated_inputs)](RunContext run_ctx,
                                                    engine::CallbackOnComplete on_complete) mutable {
-        std::vector<TBlob> inputs, states;
-        for (size_t i = 0; i < call.inputs.size(); ++i) {
-          const bool is_state = std::binary_search(mutated_inputs.begin(), mutated_inputs.end(), i);
-          (is_state ? states : inputs).push_back(call.inputs[i].data());
-        }
+        std::vector<TBlob> inputs = Blobs(call.inputs);
+        const std::vector<TBlob> states = exec::TakeStates(mutated_inputs, &inputs);
         const std::vector<TBlob> outputs = OutputBlobs(call.outputs);
         const std::vector<OpReqType> req(outputs.size(), kWriteTo);
         OpContext ctx = MakeOpContext(&call, std::move(run_ctx));
@@ -271,7 +242,7 @@ void PushLayer(std::unique_ptr<Operator> layer, Call call, std::vector<uint32_t>
  * \brief Checks everything that can be checked without running, then queues the work.
  * \return The outputs, whose memory and values the work provides.
  */
-std::vector<NDArray> Push(Call call) {
+std::vector<NDArray> Push(Call call, size_t num_visible_outputs) {
   static const auto& fcpu = Op::GetAttr<FCompute>("FCompute<cpu>");
   static const auto& fgpu = Op::GetAttr<FCompute>("FCompute<gpu>");
   static const auto& createop = Op::GetAttr<FCreateLayerOp>("FCreateLayerOp");
@@ -292,13 +263,18 @@ std::vector<NDArray> Push(Call call) {
     const auto& inferred = QVAPIThreadLocalEntry::Get()->arguments;
     layer.reset(createop[op](call.attrs, call.ctx, inferred.shapes, inferred.types));
   }
+  const exec::Work work = exec::WorkFor(call.attrs, call.inputs, call.outputs, num_visible_outputs);
+  if (work == exec::Work::kFromNothing) exec::RefuseEmptyInput(call.attrs, call.inputs);
   std::vector<uint32_t> mutated_inputs = MutatedInputs(call.attrs, call.inputs.size());
   RequestResources(&call);
   SeparateFromOutputs(&call);
 
   const Variables vars(call, mutated_inputs);
   std::vector<NDArray> outputs = call.outputs;
-  if (has_kernel) {
+  if (work == exec::Work::kNothing) {
+    // It still takes its turn, and passes failures on.
+    PushKernel(exec::StoreZeros, std::move(call), vars);
+  } else if (has_kernel) {
     PushKernel(kernels[op], std::move(call), vars);
   } else {
     PushLayer(std::move(layer), std::move(call), std::move(mutated_inputs), vars);
@@ -349,7 +325,7 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
     if (ndfunc.count(call.attrs.op)) {
       ndfunc[call.attrs.op](call.attrs, call.inputs, &call.outputs);
     } else {
-      call.outputs = Push(std::move(call));
+      call.outputs = Push(std::move(call), num_visible_outputs);
     }
 
     if (given == nullptr) {

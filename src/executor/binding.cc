@@ -14,6 +14,7 @@
 #include "executor/gradient_graph.h"
 #include "executor/graph_executor.h"
 #include "executor/inplace_addto.h"
+#include "executor/operator_call.h"
 #include "operator/common/hidden_keys.h"
 #include "operator/common/operator_common.h"
 
@@ -162,7 +163,7 @@ void CheckShapes(const Symbol& symbol, const std::vector<NDArray>& inputs) {
   for (size_t i = 0; i < inputs.size(); ++i) {
     const uint32_t nid = idx.input_nodes()[i];
     const TShape& shape = inferred[idx.entry_id(nid, 0)];
-    CHECK(op::shape_is_none(shape) || shape == inputs[i].shape())
+    CHECK(shape.ndim() == 0 || shape == inputs[i].shape())
         << "the array of input \"" << idx[nid].source_node->attrs.name << "\" has shape "
         << inputs[i].shape() << " instead of " << shape;
   }
@@ -326,11 +327,6 @@ std::vector<OpReqType> ListRequests(const IndexedGraph& idx, const MemoryPlan& p
   return req;
 }
 
-void SortUnique(std::vector<engine::Var*>* vars) {
-  std::sort(vars->begin(), vars->end());
-  vars->erase(std::unique(vars->begin(), vars->end()), vars->end());
-}
-
 bool Contains(const std::vector<engine::Var*>& sorted_vars, engine::Var* var) {
   return std::binary_search(sorted_vars.begin(), sorted_vars.end(), var);
 }
@@ -398,9 +394,10 @@ GraphExecutor::GraphExecutor(const Symbol& symbol, const Context& default_ctx,
     }
     OpNode& opnode = op_nodes_[nid];
     opnode.ctx = node_ctx[nid];
-    opnode.runner = factory.Make(node, node_ctx[nid], std::move(in_array), std::move(out_array),
-                                 std::move(req));
-    opnode.runner->op_ctx.is_train = opnode.is_train = nid >= forward_node_count_;
+    const bool in_backward_pass = nid >= forward_node_count_;
+    opnode.runner = factory.Make(node, node_ctx[nid], in_backward_pass, std::move(in_array),
+                                 std::move(out_array), std::move(req));
+    opnode.runner->op_ctx.is_train = opnode.is_train = in_backward_pass;
     InitOperation(nid, written);
   }
   std::vector<engine::Var*> gradient_vars;
@@ -431,10 +428,9 @@ void GraphExecutor::InitOperation(uint32_t nid, const std::vector<uint32_t>& wri
   for (uint32_t dependency : inode.control_deps) {
     const std::shared_ptr<NodeRunner>& other = op_nodes_[dependency].runner;
     if (other == nullptr || other->out_array.empty()) continue;
-    engine::Var* var = other->out_array[0].var();
-    if (!Contains(write, var)) read.push_back(var);
+    read.push_back(other->out_array[0].var());
   }
-  SortUnique(&read);
+  SeparateVariables(&read, &write);
 
   // An operator that finishes later reports it itself.
   const bool is_async = runner->exec_type == kExecAsync;
@@ -495,18 +491,14 @@ GraphExecutor::Segment GraphExecutor::MakeSegment(size_t begin, size_t end) cons
     write.insert(write.end(), opnode.write_vars.begin(), opnode.write_vars.end());
   }
   if (runners.size() < 2) return segment;
-  SortUnique(&read);
-  SortUnique(&write);
-  std::vector<engine::Var*> only_read;
-  std::set_difference(read.begin(), read.end(), write.begin(), write.end(),
-                      std::back_inserter(only_read));
+  SeparateVariables(&read, &write);
   segment.node_end = end;
   segment.opr.reset(Engine::Get()->NewOperator(
       [runners = std::move(runners)](RunContext run_ctx, engine::CallbackOnComplete on_complete) {
         for (const std::shared_ptr<NodeRunner>& runner : runners) runner->Run(run_ctx);
         on_complete();
       },
-      only_read, write));
+      read, write));
   return segment;
 }
 

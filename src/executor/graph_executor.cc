@@ -3,8 +3,9 @@
 #include <zorbel/op.h>
 #include <zorbel/op_attr_types.h>
 
-#include <algorithm>
 #include <utility>
+
+#include "executor/operator_call.h"
 
 namespace quorvel {
 namespace exec {
@@ -79,8 +80,7 @@ void GraphExecutor::SetTraining(bool is_train, size_t begin, size_t end) {
   }
   if (runners.empty()) return;
   // Earlier runs of the nodes may be pending, and are to see the flag that they were pushed with.
-  std::sort(vars.begin(), vars.end());
-  vars.erase(std::unique(vars.begin(), vars.end()), vars.end());
+  SortUnique(&vars);
   Engine::Get()->PushSync(
       [runners = std::move(runners), is_train](RunContext) {
         for (const std::shared_ptr<NodeRunner>& runner : runners) {

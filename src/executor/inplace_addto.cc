@@ -3,8 +3,7 @@
 #include <kestro/logging.h>
 #include <zorbel/op.h>
 
-#include <string>
-#include <unordered_set>
+#include "zorbel/bridge.h"
 
 namespace quorvel {
 namespace exec {
@@ -12,11 +11,9 @@ namespace {
 
 /*! \brief Whether a node stores its outputs even when it is asked to add them. */
 bool AlwaysStores(const zorbel::Node& node) {
-  static const std::unordered_set<std::string> names = {
-      "SoftmaxOutput",           "Softmax",           "SVMOutput",
-      "_backward_SoftmaxOutput", "_backward_Softmax", "_backward_SVMOutput",
-      "_CrossDeviceCopy"};
-  return names.count(node.attrs.op->name) != 0;
+  static const auto& always_stores = zorbel::Op::GetAttr<TAlwaysStores>("TAlwaysStores");
+  const OperatorProperty* layer = op::FindOpProperty(node.attrs);
+  return always_stores.get(node.attrs.op, false) || (layer != nullptr && layer->AlwaysStores());
 }
 
 }  // namespace

@@ -1,10 +1,11 @@
 #include "executor/node_runner.h"
 
 #include <zorbel/op.h>
+#include <zorbel/op_attr_types.h>
 
-#include <algorithm>
 #include <utility>
 
+#include "executor/operator_call.h"
 #include "zorbel/bridge.h"
 
 namespace quorvel {
@@ -13,28 +14,15 @@ namespace {
 
 using Function = std::function<void(const OpContext&)>;
 
-std::vector<TBlob> Blobs(const std::vector<NDArray>& arrays) {
-  std::vector<TBlob> blobs;
-  for (const NDArray& array : arrays) blobs.push_back(array.data());
-  return blobs;
-}
-
-/*! \brief Moves the auxiliary states out of the inputs of a layer. */
-std::vector<TBlob> TakeStates(const zorbel::Node& node, std::vector<TBlob>* inputs) {
-  const std::vector<uint32_t> positions = node.mutated_inputs();
-  std::vector<TBlob> states, others;
-  for (size_t i = 0; i < inputs->size(); ++i) {
-    const bool is_state = std::find(positions.begin(), positions.end(), i) != positions.end();
-    (is_state ? states : others).push_back((*inputs)[i]);
-  }
-  *inputs = std::move(others);
-  return states;
+Function Kernel(FCompute compute, const zorbel::NodeAttrs& attrs, std::vector<TBlob> inputs,
+                std::vector<TBlob> outputs, std::vector<OpReqType> req) {
+  return [=](const OpContext& ctx) { compute(attrs, ctx, inputs, req, outputs); };
 }
 
 Function LayerForward(const zorbel::Node& node, std::shared_ptr<Operator> layer,
                       std::vector<TBlob> inputs, std::vector<TBlob> outputs,
                       std::vector<OpReqType> req) {
-  std::vector<TBlob> states = TakeStates(node, &inputs);
+  std::vector<TBlob> states = TakeStates(node.mutated_inputs(), &inputs);
   return [=](const OpContext& ctx) { layer->Forward(ctx, inputs, req, outputs, states); };
 }
 
@@ -43,7 +31,7 @@ Function LayerBackward(const zorbel::Node& node, std::shared_ptr<Operator> layer
                        std::vector<TBlob> inputs, std::vector<TBlob> in_grad,
                        std::vector<OpReqType> req) {
   const OperatorProperty& prop = op::OpPropGetOpProperty(node.attrs);
-  std::vector<TBlob> states = TakeStates(node, &inputs);
+  std::vector<TBlob> states = TakeStates(node.mutated_inputs(), &inputs);
   std::vector<TBlob> out_grad(prop.NumVisibleOutputs()), in_data(prop.ListArguments().size()),
       out_data(prop.NumOutputs());
   CHECK_EQ(in_grad.size(), in_data.size());
@@ -79,7 +67,25 @@ std::vector<Resource> RunnerFactory::RequestResources(const zorbel::NodeAttrs& a
   return resources;
 }
 
+bool RunnerFactory::Computes(const zorbel::Node& node, bool in_backward_pass,
+                             const std::vector<NDArray>& in_array,
+                             const std::vector<NDArray>& out_array) {
+  static const auto& is_backward = zorbel::Op::GetAttr<zorbel::TIsBackward>("TIsBackward");
+  const size_t num_visible = node.num_visible_outputs();
+  const bool is_empty = num_visible != 0 && AllEmpty(out_array, num_visible);
+  if (is_empty) empty_nodes_.insert(&node);
+  if (is_backward.get(node.attrs.op, false) && !node.control_deps.empty()) {
+    // Whatever else of its arrays is empty, the node whose gradients it computes has accepted.
+    return !is_empty && empty_nodes_.count(node.control_deps[0].get()) == 0;
+  }
+  const Work work = WorkFor(node.attrs, in_array, out_array, num_visible);
+  // In the backward pass, that input is a gradient.
+  if (work == Work::kFromNothing && !in_backward_pass) RefuseEmptyInput(node.attrs, in_array);
+  return work == Work::kCompute;
+}
+
 std::shared_ptr<NodeRunner> RunnerFactory::Make(const zorbel::Node& node, Context ctx,
+                                                bool in_backward_pass,
                                                 std::vector<NDArray> in_array,
                                                 std::vector<NDArray> out_array,
                                                 std::vector<OpReqType> req) {
@@ -92,6 +98,8 @@ std::shared_ptr<NodeRunner> RunnerFactory::Make(const zorbel::Node& node, Contex
   auto runner = std::make_shared<NodeRunner>();
   runner->op_ctx.requested = RequestResources(node.attrs, ctx);
   std::vector<TBlob> inputs = Blobs(in_array), outputs = Blobs(out_array);
+  // A layer is made even if it is not to run, since it may refuse its inputs.
+  std::shared_ptr<Operator> layer;
   if (create_layer.count(op)) {
     std::vector<TShape> shapes;
     std::vector<int> types;
@@ -99,23 +107,26 @@ std::shared_ptr<NodeRunner> RunnerFactory::Make(const zorbel::Node& node, Contex
       shapes.push_back(array.shape());
       types.push_back(array.dtype());
     }
-    std::shared_ptr<Operator>& layer = layers_[&node];
     layer.reset(create_layer[op](node.attrs, ctx, shapes, types));
+    layers_[&node] = layer;
+  }
+  if (!Computes(node, in_backward_pass, in_array, out_array)) {
+    runner->fn = Kernel(StoreZeros, node.attrs, {}, std::move(outputs), std::move(req));
+  } else if (layer != nullptr) {
     runner->exec_type = layer->exec_type();
     runner->fn = LayerForward(node, layer, std::move(inputs), std::move(outputs), std::move(req));
   } else if (is_layer_backward.get(op, false)) {
     CHECK_GE(node.control_deps.size(), 1U);
-    const auto layer = layers_.find(node.control_deps[0].get());
-    CHECK(layer != layers_.end()) << "node \"" << node.attrs.name << "\" does not follow its layer";
-    runner->exec_type = layer->second->exec_type();
-    runner->fn =
-        LayerBackward(node, layer->second, std::move(inputs), std::move(outputs), std::move(req));
+    const auto forward = layers_.find(node.control_deps[0].get());
+    CHECK(forward != layers_.end())
+        << "node \"" << node.attrs.name << "\" does not follow its layer";
+    layer = forward->second;
+    runner->exec_type = layer->exec_type();
+    runner->fn = LayerBackward(node, layer, std::move(inputs), std::move(outputs), std::move(req));
   } else {
     CHECK(fcompute.count(op)) << "FCompute not registered " << op->name;
-    runner->fn = [fn = fcompute[op], attrs = node.attrs, inputs = std::move(inputs),
-                  req = std::move(req), outputs = std::move(outputs)](const OpContext& op_ctx) {
-      fn(attrs, op_ctx, inputs, req, outputs);
-    };
+    runner->fn =
+        Kernel(fcompute[op], node.attrs, std::move(inputs), std::move(outputs), std::move(req));
   }
   runner->in_array = std::move(in_array);
   runner->out_array = std::move(out_array);

@@ -9,6 +9,7 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <unordered_set>
 #include <vector>
 
 namespace quorvel {
@@ -36,15 +37,21 @@ class RunnerFactory {
    * \param in_array, out_array The arrays of the inputs and outputs.
    * \param req What to do with each output.
    */
-  std::shared_ptr<NodeRunner> Make(const zorbel::Node& node, Context ctx,
+  std::shared_ptr<NodeRunner> Make(const zorbel::Node& node, Context ctx, bool in_backward_pass,
                                    std::vector<NDArray> in_array, std::vector<NDArray> out_array,
                                    std::vector<OpReqType> req);
 
  private:
   std::vector<Resource> RequestResources(const zorbel::NodeAttrs& attrs, Context ctx);
+  /*! \brief Whether the node's operator is to run. If not, arrays without elements make it give
+   * zeros. */
+  bool Computes(const zorbel::Node& node, bool in_backward_pass,
+                const std::vector<NDArray>& in_array, const std::vector<NDArray>& out_array);
 
   /*! \brief The layers at work. The node of a layer's gradient runs the same object. */
   std::map<const zorbel::Node*, std::shared_ptr<Operator>> layers_;
+  /*! \brief The nodes whose visible outputs have no elements. */
+  std::unordered_set<const zorbel::Node*> empty_nodes_;
   /*! \brief One workspace for each device, as its nodes run one after the other. */
   std::map<Context, Resource> temp_space_;
 };

@@ -111,6 +111,8 @@ class BatchNormProp : public NormalizationProperty<BatchNormProp, BatchNormParam
     return {"moving_mean", "moving_var"};
   }
   int NumVisibleOutputs() const override { return param_.output_mean_var ? 3 : 1; }
+  /*! \brief An empty batch leaves the moving statistics as its mean and variance. */
+  bool AcceptsEmptyInputs() const override { return param_.output_mean_var; }
 
   bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
                   std::vector<TShape>* aux_shape) const override {
@@ -149,7 +151,8 @@ class BatchNormProp : public NormalizationProperty<BatchNormProp, BatchNormParam
   }
 
   Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
-    CHECK_EQ(dtype, vexil::kFloat32) << "BatchNorm: data type do not match specified type.";
+    CHECK(dtype == vexil::kFloat32) << "BatchNorm: data type do not match specified type."
+                                    << "Expected: " << dtype << " v.s. given " << vexil::kFloat32;
     if (in_shape[kData].ndim() != 2) in_shape[kData].get<4>();
     return new BatchNormOp(param_);
   }

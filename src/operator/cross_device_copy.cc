@@ -28,6 +28,7 @@ class CrossDeviceCopyProp : public OperatorProperty {
     *out_shape = *in_shape;
     return true;
   }
+  bool AlwaysStores() const override { return true; }
   OperatorProperty* Copy() const override { return new CrossDeviceCopyProp(); }
   Operator* CreateOperator(Context ctx) const override { return new CrossDeviceCopyOp(); }
   std::string TypeString() const override { return "_CrossDeviceCopy"; }

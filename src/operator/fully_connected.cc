@@ -83,6 +83,7 @@ class FullyConnectedProp : public LayerProperty<FullyConnectedProp, FullyConnect
     if (param_.no_bias) return {"data", "weight"};
     return {"data", "weight", "bias"};
   }
+  bool AcceptsEmptyInputs() const override { return true; }
 
   bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
                   std::vector<TShape>* aux_shape) const override {
@@ -123,6 +124,9 @@ class FullyConnectedProp : public LayerProperty<FullyConnectedProp, FullyConnect
   }
 
   Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+    CHECK_EQ(Samples(in_shape[kData])[1], in_shape[kWeight][1])
+        << "FullyConnected: weight of shape " << in_shape[kWeight] << " for data of shape "
+        << in_shape[kData];
     switch (dtype) {
       case vexil::kFloat32:
         return new FullyConnectedOp<float>(param_);

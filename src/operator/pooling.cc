@@ -56,6 +56,7 @@ class PoolingProp : public PoolingProperty<PoolingProp, false> {
 
   Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
     return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {
+      if (in_shape[0].Size() == 0) return new EmptyPoolingOp<decltype(type)>(param_.pool_type);
       return new PoolingOp<decltype(type)>(ParamFor(in_shape[0]));
     });
   }

@@ -78,6 +78,7 @@ class PoolingV1Prop : public PoolingProperty<PoolingV1Prop, true> {
     }
     return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {
       using DType = decltype(type);
+      if (in_shape[0].Size() == 0) return new EmptyPoolingOp<DType>(param.pool_type);
       if (param.pool_type == kMaxPooling) return new PoolingV1Op<vexil::red::maximum, DType>(param);
       return new PoolingV1Op<vexil::red::sum, DType>(param);
     });

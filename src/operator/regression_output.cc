@@ -58,7 +58,6 @@ class RegressionOutputOp : public Operator {
                 const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
                 const std::vector<TBlob>& aux_states) override {
     const TBlob& label = in_data[kLabel];
-    if (label.Size() == 0) return;
     const float labels_per_sample = label.Size() / label.shape_[0];
     Elementwise<Scaled<typename Kind::Grad>, float>(req[kData], in_grad[kData], out_data[0], label,
                                                     param_.grad_scale / labels_per_sample);

@@ -130,6 +130,7 @@ class SoftmaxOutputOp : public Operator {
 class SoftmaxOutputProp : public OutputLayer<LayerProperty<SoftmaxOutputProp, SoftmaxOutputParam>> {
  public:
   std::string TypeString() const override { return "SoftmaxOutput"; }
+  bool AlwaysStores() const override { return true; }
 
   bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
                   std::vector<TShape>* aux_shape) const override {

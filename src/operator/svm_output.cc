@@ -89,6 +89,7 @@ class SVMOutputOp : public Operator {
 class SVMOutputProp : public OutputLayer<LayerProperty<SVMOutputProp, SVMOutputParam>> {
  public:
   std::string TypeString() const override { return "SVMOutput"; }
+  bool AlwaysStores() const override { return true; }
 
   bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
                   std::vector<TShape>* aux_shape) const override {

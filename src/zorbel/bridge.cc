@@ -201,6 +201,10 @@ void ParseLayer(const std::function<OperatorProperty*()>& make_property, NodeAtt
 
 const OperatorProperty& OpPropGetOpProperty(const NodeAttrs& attrs) { return *Parsed(attrs).ptr; }
 
+const OperatorProperty* FindOpProperty(const NodeAttrs& attrs) {
+  return attrs.parsed.type() == typeid(ParsedOpProp) ? Parsed(attrs).ptr.get() : nullptr;
+}
+
 void RegisterLegacyOpProp() {
   auto* registry = kestro::Registry<Op>::Get();
   for (const OperatorPropertyReg* reg : kestro::Registry<OperatorPropertyReg>::Get()->List()) {

@@ -21,6 +21,8 @@ void RegisterLegacyNDFunc();
 
 /*! \brief The property that a layer's node and its gradient node share. */
 const OperatorProperty& OpPropGetOpProperty(const zorbel::NodeAttrs& attrs);
+/*! \brief The same for any node: null unless it is a layer's or its gradient's. */
+const OperatorProperty* FindOpProperty(const zorbel::NodeAttrs& attrs);
 
 }  // namespace op
 }  // namespace quorvel

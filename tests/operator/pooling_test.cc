@@ -53,12 +53,11 @@ TEST(Pooling, RefusesWhatDoesNotFit) {
       {"Pooling", "kernel=(2,2) pad=(1,) pool_type=max", image,
        Fails("pad and kernel should have the same length")},
       {"Pooling", "kernel=(5,5) pad=(1,1) pool_type=max", image,
-       Fails("param_.kernel[0] <= dshape[2] + 2 * param_.pad[0] "
-             "kernel size (5) exceeds input (2 padded to 4)")},
+       Fails("kernel size (5) exceeds input (2 padded to 4)")},
       {"Pooling",
        "kernel=(1,1,3) pool_type=max global_pool=1",
        {"(1,1,2,2,2)"},
-       Fails("param_.kernel[2] <= dshape[4] + 2 * param_.pad[2] (3 vs. 2) kernel size exceeds")},
+       Fails("(3 vs. 2) kernel size exceeds")},
       {"Pooling", "kernel=(1,1) pool_type=max", {"(2,2)"}, Fails("should be  3D in (batch, chan")},
       {"Pooling", "kernel=(1,) pool_type=max", image, Fails("should be 3D in (batch, channel, x)")},
   });

@@ -4,10 +4,12 @@
  */
 #pragma once
 
+#include <vexil/functor.h>
+
 #include <algorithm>
-#include <sstream>
 #include <vector>
 
+#include "operator/common/elemwise.h"
 #include "operator/common/layer.h"
 #include "operator/common/window_shape.h"
 
@@ -50,6 +52,27 @@ struct PoolingParam : public kestro::Parameter<PoolingParam<v1>> {
     KESTRO_DECLARE_FIELD(pad).set_default(TShape()).describe(
         "pad for pooling: (y, x) or (d, y, x)");
   }
+};
+
+/*! \brief Global pooling of images without cells: 0, or the lowest value for a maximum. */
+template <typename T>
+class EmptyPoolingOp : public Operator {
+ public:
+  explicit EmptyPoolingOp(int pool_type) {
+    if (pool_type == kMaxPooling) vexil::red::maximum::StartValue(value_);
+  }
+
+  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
+               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
+               const std::vector<TBlob>& aux_states) override {
+    CHECK_EQ(in_data[0].shape_.ProdShape(0, 2), out_data[0].Size())
+        << "Pooling: output of shape " << out_data[0].shape_ << " for data of shape "
+        << in_data[0].shape_;
+    Elementwise<vexil::op::identity, T>(req[0], out_data[0], value_);
+  }
+
+ private:
+  T value_ = 0;
 };
 
 /*! \brief The property of a pooling layer, which adds its name and `Make`. */
@@ -99,6 +122,8 @@ class PoolingProperty : public LayerProperty<Layer, PoolingParam<v1>> {
     return InferUniformType(*this, in_type, out_type, aux_type);
   }
 
+  bool AcceptsEmptyInputs() const override { return param_.global_pool; }
+
  protected:
   using LayerProperty<Layer, PoolingParam<v1>>::param_;
 
@@ -138,17 +163,9 @@ class PoolingProperty : public LayerProperty<Layer, PoolingParam<v1>> {
   /*! \brief Refuses a window that is larger than the padded images. */
   void CheckWindow(uint32_t axis, uint64_t size) const {
     const uint64_t kernel = param_.kernel[axis], padded = size + uint64_t{2} * param_.pad[axis];
-    if (kernel <= padded) return;
-    std::ostringstream message;
-    message << "Check failed: param_.kernel[" << axis << "] <= dshape[" << axis + 2
-            << "] + 2 * param_.pad[" << axis << "] ";
-    if (param_.kernel.ndim() == 3) {
-      message << '(' << kernel << " vs. " << padded << ") kernel size exceeds input";
-    } else {
-      message << "kernel size (" << kernel << ") exceeds input (" << size << " padded to " << padded
-              << ')';
-    }
-    LOG(FATAL) << message.str();
+    if (param_.kernel.ndim() == 3) CHECK_LE(kernel, padded) << "kernel size exceeds input";
+    CHECK(kernel <= padded) << "kernel size (" << kernel << ") exceeds input (" << size
+                            << " padded to " << padded << ')';
   }
 };
 

@@ -15,6 +15,8 @@ bool SoftmaxCrossEntropyShape(const zorbel::NodeAttrs& attrs, std::vector<TShape
   if (samples != 0 && labels != 0) {
     CHECK_EQ(samples, labels) << "SoftmaxCrossEntropy: data label shape mismatch";
   }
+  AssignShape(in_attrs, 0, {labels, 0});
+  AssignShape(in_attrs, 1, {samples});
   AssignShape(out_attrs, 0, {1});
   return true;
 }
@@ -79,6 +81,7 @@ ZORBEL_REGISTER_OP("softmax_cross_entropy")
     .set_attr<zorbel::FInferShape>("FInferShape", SoftmaxCrossEntropyShape)
     .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<2, 1>)
     .set_attr<FResourceRequest>("FResourceRequest", RequestSpace)
+    .set_attr<TAcceptsEmptyInputs>("TAcceptsEmptyInputs", true)
     .set_attr<FCompute>("FCompute<cpu>", SoftmaxCrossEntropyForward)
     .set_attr<zorbel::FGradient>("FGradient", ElemwiseGradUseIn{"_backward_softmax_cross_entropy"})
     .add_argument("data", "NDArray", "Input data")

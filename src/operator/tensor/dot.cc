@@ -197,6 +197,7 @@ void BatchDotBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
       .set_attr<zorbel::FListInputNames>("FListInputNames", LhsRhsNames)              \
       .set_attr<zorbel::FInferShape>("FInferShape", InferShape)                       \
       .set_attr<zorbel::FInferType>("FInferType", DotType)                            \
+      .set_attr<TAcceptsEmptyInputs>("TAcceptsEmptyInputs", true)                     \
       .set_attr<FCompute>("FCompute<cpu>", Forward)                                   \
       .set_attr<zorbel::FGradient>("FGradient", ElemwiseGradUseIn{"_backward_" name}) \
       .add_argument("lhs", "ndarray-or-symbol", "The first input")                    \

@@ -54,7 +54,7 @@ bool TransposeShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attr
     for (uint32_t i = 0; i < ndim; ++i) result[i] = shp[axes[i]];
     AssignShape(out_attrs, 0, result);
   }
-  return !shape_is_none(out);
+  return true;
 }
 
 void Transpose(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
