@@ -56,6 +56,10 @@ BINARY_FUNCTOR(GreaterEqual, x >= y);
 BINARY_FUNCTOR(Less, x < y);
 BINARY_FUNCTOR(LessEqual, x <= y);
 
+/*! \brief A functor of two elements with its operands the other way round. */
+template <typename OP>
+BINARY_FUNCTOR(Reversed, OP::Map(y, x));
+
 struct ScaleAndShift {
   static float Map(float x, float scale, float shift) { return x * scale + shift; }
 };
@@ -156,6 +160,19 @@ struct ChainRule {
   }
 };
 
+/*! \brief The output's gradient times G, the derivative, of the second input and the number. */
+template <typename G>
+void BinaryScalarBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
+                          const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
+                          const std::vector<TBlob>& outputs) {
+  const double scalar = kestro::get<double>(attrs.parsed);
+  vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
+    using DType = decltype(type);
+    Elementwise<ChainRule<G>, DType>(req[0], outputs[0], inputs[0], inputs[1],
+                                     vexil::Cast<DType>(scalar));
+  });
+}
+
 // The gradients of operators of two arrays. The first gradient is finished before the second one,
 // which may then take the memory of the output's gradient.
 
@@ -200,25 +217,39 @@ inline zorbel::FInplaceOption Inplace(std::vector<std::pair<int, int>> pairs) {
       .add_argument("data", "ndarray-or-symbol", "The input")
 
 /*! \brief Registers an operator of an array and the parameter "scalar". */
-#define REGISTER_BINARY_SCALAR(name, OP)                                     \
+#define REGISTER_BINARY_SCALAR(name, OP) \
+  REGISTER_BINARY_SCALAR_COMPUTE(name, BinaryScalarCompute<OP>)
+
+/*! \brief The same with an "FCompute<cpu>" of its own. */
+#define REGISTER_BINARY_SCALAR_COMPUTE(name, compute)                        \
   ZORBEL_REGISTER_OP(name)                                                   \
       .set_attr_parse_fn(ParseScalar)                                        \
       .set_attr<zorbel::FInferShape>("FInferShape", ElemwiseShape<1, 1>)     \
       .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<1, 1>)        \
       .set_attr<zorbel::FInplaceOption>("FInplaceOption", Inplace({{0, 0}})) \
-      .set_attr<FCompute>("FCompute<cpu>", BinaryScalarCompute<OP>)          \
+      .set_attr<FCompute>("FCompute<cpu>", compute)                          \
       .add_argument("data", "ndarray-or-symbol", "source input")             \
       .add_argument("scalar", "float", "scalar input")
 
+/*! \brief Registers the gradient of such an operator, which BinaryScalarBackward computes. */
+#define REGISTER_BINARY_SCALAR_GRAD(name, compute)              \
+  REGISTER_BINARY_COMPUTE(name, (ElemwiseShape<2, 1>), compute) \
+      .set_attr_parse_fn(ParseScalar)                           \
+      .add_argument("scalar", "float", "scalar value")
+
 /*! \brief Registers an operator of two arrays, lhs and rhs, of one shape and type. */
-#define REGISTER_BINARY(name, OP)                                                    \
+#define REGISTER_BINARY(name, OP) \
+  REGISTER_BINARY_COMPUTE(name, (ElemwiseShape<2, 1>), BinaryCompute<OP>)
+
+/*! \brief The same with an "FInferShape" and an "FCompute<cpu>" of its own. */
+#define REGISTER_BINARY_COMPUTE(name, infer_shape, compute)                          \
   ZORBEL_REGISTER_OP(name)                                                           \
       .set_num_inputs(2)                                                             \
       .set_attr<zorbel::FListInputNames>("FListInputNames", LhsRhsNames)             \
-      .set_attr<zorbel::FInferShape>("FInferShape", ElemwiseShape<2, 1>)             \
+      .set_attr<zorbel::FInferShape>("FInferShape", infer_shape)                     \
       .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<2, 1>)                \
       .set_attr<zorbel::FInplaceOption>("FInplaceOption", Inplace({{0, 0}, {1, 0}})) \
-      .set_attr<FCompute>("FCompute<cpu>", BinaryCompute<OP>)                        \
+      .set_attr<FCompute>("FCompute<cpu>", compute)                                  \
       .add_argument("lhs", "ndarray-or-symbol", "first input")                       \
       .add_argument("rhs", "ndarray-or-symbol", "second input")
 
@@ -233,6 +264,21 @@ inline zorbel::FInplaceOption Inplace(std::vector<std::pair<int, int>> pairs) {
 #define REGISTER_UNARY_AND_GRAD(name, OP, G, MakeNode) \
   REGISTER_BINARY("_backward_" name, ChainRule<G>);    \
   REGISTER_UNARY(name, OP).set_attr<zorbel::FGradient>("FGradient", MakeNode{"_backward_" name})
+
+/*!
+ * \brief Registers an operator of an array and a number and, as "_backward" and its name, its
+ *  gradient. G is the derivative, a functor of the same two.
+ */
+#define REGISTER_BINARY_SCALAR_USE_IN(name, OP, G)                        \
+  REGISTER_BINARY_SCALAR_GRAD("_backward" name, BinaryScalarBackward<G>); \
+  REGISTER_BINARY_SCALAR(name, OP).set_attr<zorbel::FGradient>(           \
+      "FGradient", ElemwiseGradUseIn{"_backward" name})
+
+/*! \brief The same for two arrays of one shape, with the derivatives by lhs and by rhs. */
+#define REGISTER_BINARY_USE_IN(name, OP, LOP, ROP)                   \
+  REGISTER_BINARY_GRAD_USE_IN("_backward" name, LOP, ROP);           \
+  REGISTER_BINARY(name, OP).set_attr<zorbel::FGradient>("FGradient", \
+                                                        ElemwiseGradUseIn{"_backward" name})
 
 /*! \brief Registers the gradients by lhs and rhs from LOP and ROP of the output's gradient. */
 #define REGISTER_BINARY_GRAD_USE_NONE(name, LOP, ROP) \

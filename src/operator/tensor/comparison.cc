@@ -1,18 +1,32 @@
-#include "operator/common/elemwise.h"
+// Comparisons: 1 where a relation holds, and 0 elsewhere. No gradient passes through them.
+#include "operator/tensor/binary_broadcast.h"
 
 namespace quorvel {
 namespace op {
 namespace {
 
-#define REGISTER_COMPARISON_SCALAR(name, OP) \
-  REGISTER_BINARY_SCALAR(name, OP).set_attr<zorbel::FGradient>("FGradient", MakeZeroGradNodes)
+// Registers a comparison of arrays of one shape, with a number, and of arrays that broadcast. The
+// description of the last ends in a fixed text, which does not follow the source.
+#define REGISTER_COMPARISON(name, OP, relation, alias, scalar_alias, line) \
+  REGISTER_BINARY("_" name, OP)                                            \
+      .add_alias(alias)                                                    \
+      .set_attr<zorbel::FGradient>("FGradient", MakeZeroGradNodes);        \
+  REGISTER_BINARY_SCALAR("_" name "_scalar", OP)                           \
+      .add_alias(scalar_alias)                                             \
+      .set_attr<zorbel::FGradient>("FGradient", MakeZeroGradNodes);        \
+  REGISTER_BROADCAST("broadcast_" name, OP)                                \
+      .set_attr<zorbel::FGradient>("FGradient", MakeZeroGradNodes)         \
+      .describe("Return (lhs " relation                                    \
+                " rhs), element-wise with broadcasting.\n\n\n\n"           \
+                "Defined in src/operator/tensor/elemwise_binary_broadcast_op_logic:L" #line)
 
-REGISTER_COMPARISON_SCALAR("_equal_scalar", Equal).add_alias("_EqualScalar");
-REGISTER_COMPARISON_SCALAR("_not_equal_scalar", NotEqual).add_alias("_NotEqualScalar");
-REGISTER_COMPARISON_SCALAR("_greater_scalar", Greater).add_alias("_GreaterScalar");
-REGISTER_COMPARISON_SCALAR("_greater_equal_scalar", GreaterEqual).add_alias("_GreaterEqualScalar");
-REGISTER_COMPARISON_SCALAR("_lesser_scalar", Less).add_alias("_LesserScalar");
-REGISTER_COMPARISON_SCALAR("_lesser_equal_scalar", LessEqual).add_alias("_LesserEqualScalar");
+REGISTER_COMPARISON("equal", Equal, "==", "_Equal", "_EqualScalar", 16);
+REGISTER_COMPARISON("not_equal", NotEqual, "!=", "_Not_Equal", "_NotEqualScalar", 23);
+REGISTER_COMPARISON("greater", Greater, ">", "_Greater", "_GreaterScalar", 30);
+REGISTER_COMPARISON("greater_equal", GreaterEqual, ">=", "_Greater_Equal", "_GreaterEqualScalar",
+                    37);
+REGISTER_COMPARISON("lesser", Less, "<", "_Lesser", "_LesserScalar", 44);
+REGISTER_COMPARISON("lesser_equal", LessEqual, "<=", "_Lesser_Equal", "_LesserEqualScalar", 51);
 
 }  // namespace
 }  // namespace op

@@ -1,5 +1,5 @@
-// Addition, subtraction, multiplication and division of arrays of one shape.
-#include "operator/common/elemwise.h"
+// Addition, subtraction, multiplication and division of two arrays, or of an array and a number.
+#include "operator/tensor/binary_broadcast.h"
 
 namespace quorvel {
 namespace op {
@@ -21,6 +21,8 @@ struct DivRhsGrad {
   }
 };
 
+// Arrays of one shape.
+
 REGISTER_BINARY("elemwise_add", vexil::op::plus)
     .add_alias("_add")
     .add_alias("_plus")
@@ -35,18 +37,47 @@ REGISTER_BINARY("_sub", vexil::op::minus)
     .add_alias("_Minus")
     .set_attr<zorbel::FGradient>("FGradient", ElemwiseGradUseNone{"_backward_sub"});
 
-REGISTER_BINARY("_mul", vexil::op::mul)
-    .add_alias("_Mul")
-    .set_attr<zorbel::FGradient>("FGradient", ElemwiseGradUseIn{"_backward_mul"});
-
-REGISTER_BINARY("_div", vexil::op::div)
-    .add_alias("_Div")
-    .set_attr<zorbel::FGradient>("FGradient", ElemwiseGradUseIn{"_backward_div"});
-
 REGISTER_BINARY_GRAD_USE_NONE("_backward_add", vexil::op::identity, vexil::op::identity);
 REGISTER_BINARY_GRAD_USE_NONE("_backward_sub", vexil::op::identity, Negation);
-REGISTER_BINARY_GRAD_USE_IN("_backward_mul", Right, Left);
-REGISTER_BINARY_GRAD_USE_IN("_backward_div", DivLhsGrad, DivRhsGrad);
+
+REGISTER_BINARY_USE_IN("_mul", vexil::op::mul, Right, Left).add_alias("_Mul");
+REGISTER_BINARY_USE_IN("_div", vexil::op::div, DivLhsGrad, DivRhsGrad).add_alias("_Div");
+
+// An array and a number. Where the result is linear, its gradient is an ordinary operator.
+
+#define REGISTER_LINEAR_SCALAR(name, OP, gradient)                          \
+  REGISTER_BINARY_SCALAR(name, OP).set_attr<zorbel::FGradient>("FGradient", \
+                                                               ElemwiseGradUseNone{gradient})
+
+REGISTER_LINEAR_SCALAR("_plus_scalar", vexil::op::plus, "_copy").add_alias("_PlusScalar");
+REGISTER_LINEAR_SCALAR("_minus_scalar", vexil::op::minus, "_copy").add_alias("_MinusScalar");
+REGISTER_LINEAR_SCALAR("_rminus_scalar", Reversed<vexil::op::minus>, "negative")
+    .add_alias("_RMinusScalar");
+REGISTER_LINEAR_SCALAR("_mul_scalar", vexil::op::mul, "_mul_scalar").add_alias("_MulScalar");
+REGISTER_LINEAR_SCALAR("_div_scalar", vexil::op::div, "_div_scalar").add_alias("_DivScalar");
+
+REGISTER_BINARY_SCALAR_USE_IN("_rdiv_scalar", Reversed<vexil::op::div>, Reversed<DivRhsGrad>)
+    .add_alias("_RDivScalar");
+
+// Arrays that broadcast. Their descriptions end in a fixed text, which does not follow the source.
+
+#define DEFINED_AT(line) \
+  "\n\n\n\nDefined in src/operator/tensor/elemwise_binary_broadcast_op_basic:L" #line
+
+REGISTER_BROADCAST_USE_NONE("broadcast_add", vexil::op::plus, vexil::op::identity,
+                            vexil::op::identity)
+    .add_alias("broadcast_plus")
+    .describe("Add arguments, element-wise with broadcasting." DEFINED_AT(16));
+
+REGISTER_BROADCAST_USE_NONE("broadcast_sub", vexil::op::minus, vexil::op::identity, Negation)
+    .add_alias("broadcast_minus")
+    .describe("Substract arguments, element-wise with broadcasting." DEFINED_AT(39));
+
+REGISTER_BROADCAST_USE_IN("broadcast_mul", vexil::op::mul, Right, Left)
+    .describe("Multiply arguments, element-wise with broadcasting." DEFINED_AT(61));
+
+REGISTER_BROADCAST_USE_IN("broadcast_div", vexil::op::div, DivLhsGrad, DivRhsGrad)
+    .describe("Divide arguments, element-wise with broadcasting." DEFINED_AT(79));
 
 }  // namespace
 }  // namespace op

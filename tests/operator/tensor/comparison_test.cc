@@ -1,15 +1,25 @@
 #include "operator/check_operators.h"
 #include "testing.h"
 
-TEST(Comparison, ComparesWithANumber) {
-  const Gradients zero = GradientIs({"0 0 0"});
-  CheckOperatorsInAllTypes({
-      {"_equal_scalar", "scalar=2", {"1 2 3"}, {"0 1 0"}, zero},
-      {"_not_equal_scalar", "scalar=2", {"1 2 3"}, {"1 0 1"}, zero},
-      {"_greater_scalar", "scalar=2", {"1 2 3"}, {"0 0 1"}, zero},
-      {"_greater_equal_scalar", "scalar=2", {"1 2 3"}, {"0 1 1"}, zero},
-      {"_lesser_scalar", "scalar=2", {"1 2 3"}, {"1 0 0"}, zero},
-      {"_lesser_equal_scalar", "scalar=2", {"1 2 3"}, {"1 1 0"}, zero},
+TEST(Comparison, ComparesWithArraysAndNumbers) {
+  const std::pair<std::string, std::string> with_two[] = {
+      {"equal", "0 1 0"},         {"not_equal", "1 0 1"}, {"greater", "0 0 1"},
+      {"greater_equal", "0 1 1"}, {"lesser", "1 0 0"},    {"lesser_equal", "1 1 0"},
+  };
+  for (const auto& [name, text] : with_two) {
+    const Values result = text.c_str();
+    CheckOperatorsInAllTypes({
+        {"_" + name, "", {"1 2 3", "2 2 2"}, {result}, GradientIs({"0 0 0", "0 0 0"})},
+        {"_" + name + "_scalar", "scalar=2", {"1 2 3"}, {result}, GradientIs({"0 0 0"})},
+        {"broadcast_" + name, "", {"1 2 3", "2"}, {result}, GradientIs({"0 0 0", "0"})},
+    });
+  }
+}
+
+TEST(Comparison, FindsNaNUnequalToEverything) {
+  CheckOperators({
+      {"_not_equal", "", {"nan 1 -0", "nan nan 0"}, {"1 1 0"}, NoGradient()},
+      {"_greater_equal", "", {"nan 1 -0", "nan nan 0"}, {"0 0 1"}, NoGradient()},
   });
 }
 

@@ -28,3 +28,14 @@ TEST(ElemwiseBinary, RefusesOperandsThatDiffer) {
       {"_mul", "", {"float32 1", "float64 1"}, Fails("1-th input: expected 0, got 1")},
   });
 }
+
+TEST(ElemwiseBinary, ComputesWithANumber) {
+  CheckOperatorsInAllTypes({
+      {"_plus_scalar", "scalar=2", {"2 4 6"}, {"4 6 8"}},
+      {"_minus_scalar", "scalar=2", {"2 4 6"}, {"0 2 4"}},
+      {"_rminus_scalar", "scalar=7", {"2 4 6"}, {"5 3 1"}},
+      {"_mul_scalar", "scalar=3", {"2 4 6"}, {"6 12 18"}},
+      {"_div_scalar", "scalar=2", {"2 4 6"}, {"1 2 3"}},
+      {"_rdiv_scalar", "scalar=12", {"2 4 6"}, {"6 3 2"}},
+  });
+}

@@ -1,0 +1,132 @@
+/*!
+ * \file binary_broadcast.h
+ * \brief Operators of two arrays that broadcast: what they do and how they register.
+ *
+ * The shapes are aligned at their last axis. An operand is repeated along the axes where it has
+ * size 1 or that it lacks, and its gradient is summed along them. The functors are those of
+ * elemwise.h, and so are the compiled loops: all forms of an operator belong into one source.
+ */
+#pragma once
+
+#include <vector>
+
+#include "operator/common/elemwise.h"
+#include "operator/tensor/broadcast_reduce.h"
+
+namespace quorvel {
+namespace op {
+
+/*! \brief "FInferShape": the output's shape from those of lhs and rhs, never the other way. */
+bool BinaryBroadcastShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
+                          std::vector<TShape>* out_attrs);
+
+/*! \brief The shapes of two operands and their result, in five axes each. */
+struct CompactShapes {
+  TShape lhs, rhs, out;
+};
+
+/*!
+ * \brief Merges neighbouring axes along which the same operand, or none, is repeated.
+ *
+ * The last axes are 1 if fewer than five are left. More are refused.
+ */
+CompactShapes BinaryBroadcastShapeCompact(const TShape& lshape, const TShape& rshape);
+
+/*! \brief The elements of a blob, taken in shape `from` and repeated to shape `to`. */
+template <typename DType>
+vexil::Strided<DType> Repeated(const TBlob& blob, const TShape& from, const TShape& to) {
+  return vexil::Broadcast(ElementsInShape<DType>(blob, from), from, to);
+}
+
+/*! \brief "FCompute<cpu>" of an operator of two arrays that broadcast. */
+template <typename OP>
+void BinaryBroadcastCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
+                            const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
+                            const std::vector<TBlob>& outputs) {
+  if (inputs[0].shape_ == inputs[1].shape_)
+    return BinaryCompute<OP>(attrs, ctx, inputs, req, outputs);
+  if (req[0] == kNullOp) return;
+  const CompactShapes shapes = BinaryBroadcastShapeCompact(inputs[0].shape_, inputs[1].shape_);
+  vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
+    using DType = decltype(type);
+    vexil::Map<OP>(req[0] == kAddTo, shapes.out.Size(),
+                   ElementsInShape<DType>(outputs[0], shapes.out),
+                   Repeated<DType>(inputs[0], shapes.lhs, shapes.out),
+                   Repeated<DType>(inputs[1], shapes.rhs, shapes.out));
+  });
+}
+
+// The first gradient is finished before the second one, which may then take the memory of the
+// output's gradient.
+
+/*! \brief A term of a sum that begins with 0, and so is never -0. */
+template <typename OP>
+UNARY_FUNCTOR(FromZero, T(0) + T(OP::Map(x)));
+
+/*! \brief Sums of LOP and ROP of the output's gradient. */
+template <typename LOP, typename ROP>
+void BinaryBroadcastBackwardUseNone(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
+                                    const std::vector<TBlob>& inputs,
+                                    const std::vector<OpReqType>& req,
+                                    const std::vector<TBlob>& outputs) {
+  if (outputs[0].shape_ == outputs[1].shape_ || inputs[0].Size() == 1) {
+    return BinaryBackwardUseNone<LOP, ROP>(attrs, ctx, inputs, req, outputs);
+  }
+  const CompactShapes shapes = BinaryBroadcastShapeCompact(outputs[0].shape_, outputs[1].shape_);
+  vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
+    using DType = decltype(type);
+    const DType* const ograd = ElementsInShape<DType>(inputs[0], shapes.out);
+    ReduceToAssign<vexil::red::sum, FromZero<LOP>>(
+        req[0], shapes.lhs, ElementsInShape<DType>(outputs[0], shapes.lhs), shapes.out, ograd);
+    ReduceToAssign<vexil::red::sum, FromZero<ROP>>(
+        req[1], shapes.rhs, ElementsInShape<DType>(outputs[1], shapes.rhs), shapes.out, ograd);
+  });
+}
+
+/*! \brief Sums of the output's gradient times LOP and ROP, the derivatives by each operand. */
+template <typename LOP, typename ROP>
+void BinaryBroadcastBackwardUseIn(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
+                                  const std::vector<TBlob>& inputs,
+                                  const std::vector<OpReqType>& req,
+                                  const std::vector<TBlob>& outputs) {
+  if (outputs[0].shape_ == outputs[1].shape_) {
+    return BinaryBackwardUseIn<LOP, ROP>(attrs, ctx, inputs, req, outputs);
+  }
+  const CompactShapes shapes = BinaryBroadcastShapeCompact(outputs[0].shape_, outputs[1].shape_);
+  vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
+    using DType = decltype(type);
+    const DType* const ograd = ElementsInShape<DType>(inputs[0], shapes.out);
+    const auto lhs = Repeated<DType>(inputs[1], shapes.lhs, shapes.out);
+    const auto rhs = Repeated<DType>(inputs[2], shapes.rhs, shapes.out);
+    ReduceToAssign<vexil::red::sum, ChainRule<LOP>>(req[0], shapes.lhs,
+                                                    ElementsInShape<DType>(outputs[0], shapes.lhs),
+                                                    shapes.out, ograd, lhs, rhs);
+    ReduceToAssign<vexil::red::sum, ChainRule<ROP>>(req[1], shapes.rhs,
+                                                    ElementsInShape<DType>(outputs[1], shapes.rhs),
+                                                    shapes.out, ograd, lhs, rhs);
+  });
+}
+
+/*! \brief Registers an operator of two arrays, lhs and rhs, that broadcast. */
+#define REGISTER_BROADCAST(name, OP) \
+  REGISTER_BINARY_COMPUTE(name, BinaryBroadcastShape, BinaryBroadcastCompute<OP>)
+
+/*!
+ * \brief The same with its gradients, as "_backward_" and its name.
+ *
+ * LOP and ROP are functors of the output's gradient, or in the second form the derivatives.
+ */
+#define REGISTER_BROADCAST_USE_NONE(name, OP, LOP, ROP)                 \
+  REGISTER_BINARY_GRAD("_backward_" name, 1, Inplace({{0, 0}, {0, 1}}), \
+                       (BinaryBroadcastBackwardUseNone<LOP, ROP>));     \
+  REGISTER_BROADCAST(name, OP).set_attr<zorbel::FGradient>("FGradient", \
+                                                           ElemwiseGradUseNone{"_backward_" name})
+
+#define REGISTER_BROADCAST_USE_IN(name, OP, LOP, ROP)                   \
+  REGISTER_BINARY_GRAD("_backward_" name, 3, Inplace({{0, 1}}),         \
+                       (BinaryBroadcastBackwardUseIn<LOP, ROP>));       \
+  REGISTER_BROADCAST(name, OP).set_attr<zorbel::FGradient>("FGradient", \
+                                                           ElemwiseGradUseIn{"_backward_" name})
+
+}  // namespace op
+}  // namespace quorvel
