@@ -204,7 +204,22 @@ TEST(CachedInputSplit, ReadsItsSourceOnce) {
     EXPECT_EQ(Records(split.get()), records);
     split->BeforeFirst();
   }
-  EXPECT_FALSE(std::filesystem::exists(dir / "cache.tmp"));
+  for (const auto& file : std::filesystem::directory_iterator(dir / "")) {
+    EXPECT_NE(file.path().extension(), ".tmp");
+  }
+}
+
+TEST(CachedInputSplit, BearsTwoWritersOfOneCache) {
+  const TempDir dir;
+  const Strings records = SomeRecords(100);
+  const std::string uri = WriteRecords(dir / "source", records) + "#" + dir / "cache";
+  const auto open = [&] { return InputSplit::Create(uri, 0, 1, "recordio"); };
+  const auto first = open(), second = open();
+  for (InputSplit* split : {first.get(), second.get()}) {
+    EXPECT_EQ(Records(split), records);
+    split->BeforeFirst();
+  }
+  EXPECT_EQ(Records(open().get()), records);
 }
 
 TEST(CachedInputSplit, RefusesADamagedCache) {

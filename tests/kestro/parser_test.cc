@@ -158,6 +158,7 @@ TEST(RowBlockIter, RefusesADamagedCache) {
       {46, 0, 3},    // cut off in the labels
       {98, 0, 3},    // cut off in the largest index
       {100, 7, 1},   // far more offsets than bytes
+      {100, 6, 4},   // more than a file can hold
       {100, 8, 1},   // the first row begins later
       {100, 16, 9},  // an offset behind the next one
       {100, 48, 1},  // one weight for two rows

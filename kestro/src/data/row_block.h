@@ -38,6 +38,8 @@ struct RowBlockContainer {
   void Save(Stream* fo) const;
   /*! \brief Replaces the rows by those of the next page; false at the end of the stream. */
   bool Load(Stream* fi);
+  /*! \brief Steps over the next page and takes only its `max_index`; false if it isn't whole. */
+  bool Skip(SeekStream* fi);
 };
 
 template <typename IndexType>
@@ -108,6 +110,24 @@ bool RowBlockContainer<IndexType>::Load(Stream* fi) {
         (weight.empty() || weight.size() == label.size()))
       << "Bad RowBlock format";
   return true;
+}
+
+template <typename IndexType>
+bool RowBlockContainer<IndexType>::Skip(SeekStream* fi) {
+  const auto skip = [fi](const auto& vector) {
+    uint64_t count;
+    if (!fi->Read(&count)) return false;
+    // In steps that end on an element that is there: a damaged count may lie beyond any file.
+    typename std::decay_t<decltype(vector)>::value_type last;
+    for (uint64_t step; count > 0; count -= step) {
+      step = std::min<uint64_t>(count, 1 << 26);
+      fi->Seek(fi->Tell() + (step - 1) * sizeof(last));
+      if (!fi->Read(&last)) return false;
+    }
+    return true;
+  };
+  return skip(offset) && skip(label) && skip(weight) && skip(index) && skip(value) &&
+         fi->Read(&max_index);
 }
 
 }  // namespace kestro::data

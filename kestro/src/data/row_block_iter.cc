@@ -108,17 +108,11 @@ class DiskRowIter : public RowBlockIter<IndexType> {
   /*! \brief Looks at the largest index of each page, up to the first damaged one: Next reports it.
    */
   size_t CountColumns() {
-    for (size_t columns = 0;;) {
-      for (size_t element_size :
-           {sizeof(size_t), sizeof(float), sizeof(float), sizeof(IndexType), sizeof(float)}) {
-        uint64_t count;
-        if (!cache_->Read(&count) || count > UINT64_MAX >> 8) return columns;
-        cache_->Seek(cache_->Tell() + count * element_size);
-      }
-      IndexType max_index;
-      if (!cache_->Read(&max_index)) return columns;
-      columns = std::max(columns, static_cast<size_t>(max_index) + 1);
+    size_t columns = 0;
+    for (RowBlockContainer<IndexType> page; page.Skip(cache_.get());) {
+      columns = std::max(columns, static_cast<size_t>(page.max_index) + 1);
     }
+    return columns;
   }
 
   std::unique_ptr<SeekStream> cache_;

@@ -11,7 +11,10 @@
 
 namespace kestro::io {
 
-/*! \brief Writes to "name.tmp", which gets its name when everything has been written. */
+/*!
+ * \brief Writes to a temporary file of its own, which gets its name when everything has been
+ *  written. Of several writers of one name the last one wins.
+ */
 class CacheWriter {
  public:
   explicit CacheWriter(const std::string& uri);
@@ -24,7 +27,7 @@ class CacheWriter {
   void Commit();
 
  private:
-  std::string uri_;
+  const std::string uri_, temporary_;
   std::unique_ptr<Stream> stream_;
 };
 
