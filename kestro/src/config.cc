@@ -54,6 +54,8 @@ Token ReadToken(std::istream& is) {
   return token;
 }
 
+}  // namespace
+
 std::string MakeProtoStringValue(const std::string& text) {
   std::string quoted = "\"";
   for (char c : text) {
@@ -62,8 +64,6 @@ std::string MakeProtoStringValue(const std::string& text) {
   }
   return quoted + '"';
 }
-
-}  // namespace
 
 void Config::Clear() {
   config_map_.clear();

@@ -13,6 +13,9 @@
 
 namespace kestro {
 
+/*! \brief A text in double quotes, with a backslash before those that it holds. */
+std::string MakeProtoStringValue(const std::string& text);
+
 /*!
  * \brief Values by key.
  *

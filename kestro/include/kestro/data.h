@@ -5,8 +5,10 @@
 #pragma once
 
 #include <kestro/logging.h>
+#include <kestro/registry.h>
 
 #include <cstddef>
+#include <map>
 #include <memory>
 #include <string>
 
@@ -70,6 +72,17 @@ class Parser : public DataIter<RowBlock<IndexType>> {
   static std::unique_ptr<Parser> Create(const std::string& uri, unsigned part_index,
                                         unsigned num_parts, const std::string& type);
 };
+
+/*! \brief Makes a parser of one part of an input; `args` is what the URI had behind its "?". */
+template <typename IndexType>
+using ParserFactory = std::unique_ptr<Parser<IndexType>> (*)(
+    const std::string& path, const std::map<std::string, std::string>& args, unsigned part_index,
+    unsigned num_parts);
+
+/*! \brief A format in the registry of its index type, where Parser::Create finds it by name. */
+template <typename IndexType>
+struct ParserFactoryReg
+    : FunctionRegEntryBase<ParserFactoryReg<IndexType>, ParserFactory<IndexType>> {};
 
 /*! \brief Goes through the rows of a text file that was parsed once. */
 template <typename IndexType>

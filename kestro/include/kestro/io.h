@@ -109,19 +109,35 @@ class InputSplit {
                                             unsigned num_parts, const std::string& type);
 };
 
+namespace serializer {
+
+/*! \brief The format of a vector of plain elements, or of a string: a count, then their bytes. */
+template <typename Element>
+struct PODVectorHandler {
+  template <typename Container>
+  static void Write(Stream* stream, const Container& values) {
+    stream->Write(uint64_t{values.size()});
+    if (!values.empty()) stream->Write(values.data(), values.size() * sizeof(Element));
+  }
+  template <typename Container>
+  static bool Read(Stream* stream, Container* out) {
+    uint64_t count;
+    return stream->Read(&count) && stream->ReadElements(out, 0, count);
+  }
+};
+
+}  // namespace serializer
+
 template <typename T>
 void Stream::Write(const T& value) {
   if constexpr (std::is_trivially_copyable_v<T>) {
     static_assert(!std::is_pointer_v<T>, "a pointer means nothing to a reader");
     Write(&value, sizeof(T));
+  } else if constexpr (std::is_trivially_copyable_v<typename T::value_type>) {
+    serializer::PODVectorHandler<typename T::value_type>::Write(this, value);
   } else {
-    using Element = typename T::value_type;
     Write(uint64_t{value.size()});
-    if constexpr (std::is_trivially_copyable_v<Element>) {
-      if (!value.empty()) Write(value.data(), value.size() * sizeof(Element));
-    } else {
-      for (const Element& element : value) Write(element);
-    }
+    for (const auto& element : value) Write(element);
   }
 }
 
@@ -130,19 +146,17 @@ bool Stream::Read(T* out) {
   if constexpr (std::is_trivially_copyable_v<T>) {
     static_assert(!std::is_pointer_v<T>, "a pointer means nothing to a reader");
     return Read(out, sizeof(T)) == sizeof(T);
+  } else if constexpr (std::is_trivially_copyable_v<typename T::value_type>) {
+    return serializer::PODVectorHandler<typename T::value_type>::Read(this, out);
   } else {
     uint64_t count;
     if (!Read(&count)) return false;
-    if constexpr (std::is_trivially_copyable_v<typename T::value_type>) {
-      return ReadElements(out, 0, count);
-    } else {
-      out->clear();
-      for (uint64_t i = 0; i < count; ++i) {
-        out->emplace_back();
-        if (!Read(&out->back())) return false;
-      }
-      return true;
+    out->clear();
+    for (uint64_t i = 0; i < count; ++i) {
+      out->emplace_back();
+      if (!Read(&out->back())) return false;
     }
+    return true;
   }
 }
 

@@ -59,12 +59,13 @@ class CSVParser : public TextParser<unsigned int> {
   CSVParserParam param_;
 };
 
-KESTRO_REGISTER(ParserFactoryReg<unsigned int>, "csv")
-    .set_function([](std::unique_ptr<InputSplit> split,
-                     const std::map<std::string, std::string>& args)
-                      -> std::unique_ptr<Parser<unsigned int>> {
-      return std::make_unique<CSVParser>(std::move(split), args);
-    });
+std::unique_ptr<Parser<unsigned int>> CreateCSVParser(
+    const std::string& path, const std::map<std::string, std::string>& args, unsigned part_index,
+    unsigned num_parts) {
+  return std::make_unique<CSVParser>(InputSplit::Create(path, part_index, num_parts, "text"), args);
+}
+
+KESTRO_REGISTER(ParserFactoryReg<unsigned int>, "csv").set_function(CreateCSVParser);
 
 }  // namespace
 }  // namespace kestro::data

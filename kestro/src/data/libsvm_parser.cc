@@ -75,9 +75,10 @@ class LibSVMParser : public TextParser<IndexType> {
 
 template <typename IndexType>
 std::unique_ptr<Parser<IndexType>> CreateLibSVMParser(
-    std::unique_ptr<InputSplit> split, const std::map<std::string, std::string>& args) {
-  return std::make_unique<ThreadedParser<IndexType>>(
-      std::make_unique<LibSVMParser<IndexType>>(std::move(split)));
+    const std::string& path, const std::map<std::string, std::string>& args, unsigned part_index,
+    unsigned num_parts) {
+  return std::make_unique<ThreadedParser<IndexType>>(std::make_unique<LibSVMParser<IndexType>>(
+      InputSplit::Create(path, part_index, num_parts, "text")));
 }
 
 KESTRO_REGISTER(ParserFactoryReg<unsigned int>, "libsvm")

@@ -107,7 +107,7 @@ std::unique_ptr<Parser<IndexType>> Parser<IndexType>::Create(const std::string& 
   }
   const auto* entry = Registry<ParserFactoryReg<IndexType>>::Get()->Find(format);
   if (!entry) LOG(FATAL) << "Unknown data type " << format;
-  return entry->body(InputSplit::Create(spec.uri, part_index, num_parts, "text"), spec.args);
+  return entry->body(spec.uri, spec.args, part_index, num_parts);
 }
 
 template class Parser<unsigned int>;

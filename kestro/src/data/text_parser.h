@@ -6,7 +6,6 @@
 
 #include <kestro/data.h>
 #include <kestro/io.h>
-#include <kestro/registry.h>
 #include <kestro/threadediter.h>
 
 #include <atomic>
@@ -90,15 +89,3 @@ class ThreadedParser : public BatchParser<IndexType> {
 };
 
 }  // namespace kestro::data
-
-namespace kestro {
-
-/*! \brief The entry of a parser in the registry of its index type. */
-template <typename IndexType>
-struct ParserFactoryReg
-    : FunctionRegEntryBase<ParserFactoryReg<IndexType>,
-                           std::unique_ptr<Parser<IndexType>> (*)(
-                               std::unique_ptr<InputSplit> split,
-                               const std::map<std::string, std::string>& args)> {};
-
-}  // namespace kestro
