@@ -1,8 +1,5 @@
-#include <vexil/reduce.h>
-#include <vexil/softmax.h>
-
-#include "operator/common/elemwise.h"
 #include "operator/common/layer.h"
+#include "operator/kernel/softmax.h"
 
 namespace quorvel {
 namespace op {
@@ -25,10 +22,6 @@ struct SoftmaxActivationParam : public kestro::Parameter<SoftmaxActivationParam>
   }
 };
 
-struct SoftmaxGrad {
-  static float Map(float y, float grad, float sum) { return y * (grad - sum); }
-};
-
 class SoftmaxActivationOp : public Operator {
  public:
   explicit SoftmaxActivationOp(const SoftmaxActivationParam& param) : param_(param) {}
@@ -36,43 +29,21 @@ class SoftmaxActivationOp : public Operator {
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
                const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
                const std::vector<TBlob>& aux_states) override {
-    if (req[0] == kAddTo) {
-      const TBlob result(ctx.requested[0].get_space<float>(out_data[0].Size()), out_data[0].shape_,
-                         vexil::cpu::kDevMask, vexil::kFloat32);
-      Softmax(in_data[0], result);
-      Elementwise<vexil::op::identity, float>(kAddTo, out_data[0], result);
-    } else if (req[0] != kNullOp) {
-      Softmax(in_data[0], out_data[0]);
-    }
+    SoftmaxForward<vexil::Probability<true>, float>(Axis(in_data[0]), in_data[0], req[0],
+                                                    out_data[0]);
   }
 
   void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
                 const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
                 const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
                 const std::vector<TBlob>& aux_states) override {
-    if (req[0] == kNullOp) return;
-    const TShape shape = WithClasses(out_data[0].shape_), lines = {shape[0], 1, shape[2]};
-    const float* const out = out_data[0].dptr<float>();
-    const float* const grad = out_grad[0].dptr<float>();
-    float* const sums = ctx.requested[0].get_space<float>(lines.Size());
-    vexil::Reduce<vexil::red::sum, vexil::op::mul>(false, lines, sums, shape, out, grad);
-    vexil::Map<SoftmaxGrad>(req[0] == kAddTo, shape.Size(), in_grad[0].dptr<float>(), out, grad,
-                            vexil::Broadcast(sums, lines, shape));
+    SoftmaxBackward<SoftmaxGrad, float>(Axis(out_data[0]), ctx.requested[0], out_grad[0],
+                                        out_data[0], req[0], in_grad[0]);
   }
 
  private:
-  void Softmax(const TBlob& data, const TBlob& out) const {
-    const vexil::Shape<3> shape = WithClasses(data.shape_).get<3>();
-    vexil::Softmax(out.get_with_shape<vexil::cpu, 3, float>(shape),
-                   data.get_with_shape<vexil::cpu, 3, float>(shape));
-  }
-
-  /*! \brief The shape with the classes, which add up to 1, as the dimension in the middle. */
-  TShape WithClasses(const TShape& shape) const {
-    const size_t end = shape.ndim(), classes = param_.mode == kChannel ? 1 : end - 1;
-    return {vexil::ToDimension(shape.ProdShape(0, classes)), shape[classes],
-            vexil::ToDimension(shape.ProdShape(classes + 1, end))};
-  }
+  /*! \brief The axis of the classes, which add up to 1. */
+  uint32_t Axis(const TBlob& data) const { return param_.mode == kChannel ? 1 : data.ndim() - 1; }
 
   const SoftmaxActivationParam param_;
 };
@@ -82,9 +53,6 @@ class SoftmaxActivationProp
  public:
   std::string TypeString() const override { return "SoftmaxActivation"; }
 
-  std::vector<ResourceRequest> ForwardResource(const std::vector<TShape>& in_shape) const override {
-    return {ResourceRequest::kTempSpace};
-  }
   std::vector<ResourceRequest> BackwardResource(
       const std::vector<TShape>& in_shape) const override {
     return {ResourceRequest::kTempSpace};

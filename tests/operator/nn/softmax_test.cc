@@ -15,6 +15,7 @@ TEST(Softmax, NormalisesEachLineAlongAnAxis) {
       {"log_softmax", "", {"1000 1000"}, {"(2) -0.693147180559945309"}},
       {"log_softmax", "axis=0", {"(3,2)"}, {}},
       {"log_softmax", "", {"(2,150)"}, {}, NoGradient()},
+      {"log_softmax", "axis=0", {"(2,600) 3"}, {"(2,600) -0.693147180559945309"}, NoGradient()},
       {"softmax", "", {"(2,5000) 3"}, {"(2,5000) 0.0002"}, NoGradient()},
   });
 }
