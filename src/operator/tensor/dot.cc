@@ -35,7 +35,7 @@ struct Matrices {
 void Multiply(OpReqType req, const Matrices& a, const Matrices& b, const TBlob& out) {
   if (req == kNullOp) return;
   const size_t rows = a.height(), columns = b.width(), inner = a.width();
-  CHECK(inner == b.height() && out.Size() == a.count * rows * columns)
+  CHECK(a.count == b.count && inner == b.height() && out.Size() == a.count * rows * columns)
       << "dot-gemm: matrix shape mismatch";
   vexil::BatchGemm(a.count, a.transposed, b.transposed, rows, columns, inner, a.data, b.data,
                    req == kAddTo, out.dptr<float>());
@@ -63,6 +63,9 @@ bool DotType(const zorbel::NodeAttrs& attrs, std::vector<int>* in_attrs,
   return true;
 }
 
+/*! \brief Whether two sizes are equal, as far as they are known. */
+bool Agree(uint32_t a, uint32_t b) { return a == 0 || b == 0 || a == b; }
+
 // dot: the last axis of the first array meets the first one of the second.
 
 /*! \brief The axis of an operand that is summed over: its first or its last. */
@@ -77,15 +80,13 @@ bool DotShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
   if (lshape.ndim() == 0 || rshape.ndim() == 0) return false;
   if (lshape.ndim() == 1 && rshape.ndim() == 1) {
     CHECK(!param.transpose_a && !param.transpose_b) << "Cannot transpose vectors";
-    CHECK_EQ(lshape[0], rshape[0]) << "dot shape error: " << lshape << " X " << rshape;
+    CHECK(Agree(lshape[0], rshape[0])) << "dot shape error: " << lshape << " X " << rshape;
     AssignShape(out_attrs, 0, {1});
     return true;
   }
   const uint32_t laxis = ContractedAxis(lshape, param.transpose_a);
   const uint32_t raxis = ContractedAxis(rshape, !param.transpose_b);
-  if (lshape[laxis] != 0 && rshape[raxis] != 0) {
-    CHECK_EQ(lshape[laxis], rshape[raxis]) << "dot shape error: " << lshape << " X " << rshape;
-  }
+  CHECK(Agree(lshape[laxis], rshape[raxis])) << "dot shape error: " << lshape << " X " << rshape;
   std::vector<uint32_t> kept;
   for (uint32_t i = 0; i < lshape.ndim(); ++i) {
     if (i != laxis) kept.push_back(lshape[i]);
@@ -111,6 +112,7 @@ void DotForward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
   const auto& param = kestro::get<DotParam>(attrs.parsed);
   if (inputs[0].ndim() == 1 && inputs[1].ndim() == 1) {
     if (req[0] == kNullOp) return;
+    CHECK_EQ(inputs[0].Size(), inputs[1].Size()) << "VectorDot: Shape mismatch";
     vexil::Reduce<vexil::red::sum, vexil::op::mul>(
         req[0] == kAddTo, outputs[0].shape_, outputs[0].dptr<float>(), inputs[0].shape_,
         inputs[0].dptr<float>(), inputs[1].dptr<float>());
@@ -150,14 +152,12 @@ bool BatchDotShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs
   }
   const uint32_t lshape_k = lshape[param.transpose_a ? 1 : 2];
   const uint32_t rshape_k = rshape[param.transpose_b ? 2 : 1];
-  const auto agree = [](uint32_t a, uint32_t b) { return a == 0 || b == 0 || a == b; };
-  const auto refuse = [&](const char* failed, const char* text) {
-    LOG(FATAL) << "Check failed: " << failed << " batch_dot shape error(" << text << "): " << lshape
-               << " X " << rshape << " trans_a=" << param.transpose_a
-               << " trans_b=" << param.transpose_b;
-  };
-  if (!agree(lshape[0], rshape[0])) refuse("lshape[0] == rshape[0]", "batch_size must be equal");
-  if (!agree(lshape_k, rshape_k)) refuse("lshape_k == rshape_k", "shape mismatch");
+  CHECK(Agree(lshape[0], rshape[0]))
+      << "batch_dot shape error(batch_size must be equal): " << lshape << " X " << rshape
+      << " trans_a=" << param.transpose_a << " trans_b=" << param.transpose_b;
+  CHECK(Agree(lshape_k, rshape_k))
+      << "batch_dot shape error(shape mismatch): " << lshape << " X " << rshape
+      << " trans_a=" << param.transpose_a << " trans_b=" << param.transpose_b;
   AssignShape(out_attrs, 0,
               {lshape[0], lshape[param.transpose_a ? 2 : 1], rshape[param.transpose_b ? 1 : 2]});
   return true;
@@ -216,6 +216,8 @@ The behavior depends on the dimensions of the inputs:
 For example, inputs of shapes (n,m,k) and (k,r,s) give an output of shape (n,m,r,s)::
 
    dot(a, b)[i,j,a,b] = sum(a[i,j,:]*b[:,a,b]))" DEFINED_HERE);
+
+ZORBEL_REGISTER_OP("_backward_dot").add_arguments(DotParam::__MANAGER__()->GetFieldInfo());
 
 REGISTER_DOT("batch_dot", BatchDotShape, BatchDotForward, BatchDotBackward)
     .describe(R"(Batchwise dot product.

@@ -54,6 +54,8 @@ TEST(Dot, RefusesOperandsThatDoNotFit) {
        "",
        {"float32 (2,3,4)", "float32 (3,4,3)"},
        Fails("batch_size must be equal): (2,3,4) X (3,4,3) trans_a=0 trans_b=0")},
+      {"batch_dot", "", {"float32 (2,3,4)", "float32 (0,4,5)"}, Fails("matrix shape mismatch")},
+      {"dot", "", {"float32 (0)", "float32 (6)"}, Fails("VectorDot: Shape mismatch")},
       {"batch_dot", "", {"float32 (2,3)", "float32 (3,4,3)"}, Fails("only support 3D*3D array")},
   });
 }
