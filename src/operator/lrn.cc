@@ -1,3 +1,5 @@
+#include <vexil/image.h>
+
 #include <algorithm>
 
 #include "operator/common/elemwise.h"
@@ -23,46 +25,10 @@ struct LRNParam : public kestro::Parameter<LRNParam> {
   }
 };
 
-struct TimesPower {
-  static float Map(float x, float base, float exponent) {
-    return x * vexil::math::pow(base, exponent);
-  }
-};
-struct ProductTimesPower {
-  static float Map(float x, float y, float base, float exponent) {
-    return x * y * vexil::math::pow(base, exponent);
-  }
-};
-struct LRNGrad {
-  static float Map(float grad, float norm, float exponent, float window, float factor, float x) {
-    return grad * vexil::math::pow(norm, exponent) + factor * window * x;
-  }
-};
+BINARY_FUNCTOR(Power, vexil::math::pow(x, y));
 
-/*!
- * \brief Sums F of the elements in the window of each channel, which has `size` channels.
- *
- * It begins size/2 channels before its own: later at the first channels, where that isn't possible,
- * so that it has its full size there. At the last channels it is cut.
- */
-template <typename F>
-void SumWindows(const TShape& shape, size_t size, const float* in, float* out) {
-  const size_t channels = shape[1], plane = shape.ProdShape(2, 4);
-  kestro::ParallelForMeasured(shape[0] * channels, 1, [&](size_t row, size_t end) {
-    for (; row < end; ++row) {
-      const size_t channel = row % channels;
-      const size_t first = channel - std::min(channel, size / 2);
-      const size_t last = std::min(first + size, channels);
-      float* const sums = out + row * plane;
-      std::fill_n(sums, plane, 0.0f);
-      for (size_t c = first; c < last; ++c) {
-        const float* const values = in + (row - channel + c) * plane;
-        VEXIL_INDEPENDENT
-        for (size_t i = 0; i < plane; ++i) sums[i] += F::Map(values[i]);
-      }
-    }
-  });
-}
+using vexil::expr::chpool;
+using vexil::expr::F;
 
 class LRNOp : public Operator {
  public:
@@ -71,30 +37,28 @@ class LRNOp : public Operator {
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
                const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
                const std::vector<TBlob>& aux_states) override {
-    const TBlob& norm = out_data[1];
-    SumWindows<Square>(norm.shape_, param_.nsize, in_data[0].dptr<float>(), norm.dptr<float>());
-    Elementwise<ScaleAndShift, float>(kWriteTo, norm, norm, scale_, param_.knorm);
-    Elementwise<TimesPower, float>(req[0], out_data[0], in_data[0], norm, -param_.beta);
+    const auto data = Images(in_data[0]), norm = Images(out_data[1]);
+    norm = chpool<vexil::red::sum>(F<Square>(data), param_.nsize) * scale_ + param_.knorm;
+    Assign(req[0], Images(out_data[0]), data * F<Power>(norm, -param_.beta));
   }
 
   void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
                 const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
                 const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
                 const std::vector<TBlob>& aux_states) override {
-    const TShape& shape = in_grad[0].shape_;
-    const size_t size = shape.Size();
-    float* const parts = ctx.requested[0].get_space<float>(2 * size);
-    float* const windows = parts + size;
-    vexil::Map<ProductTimesPower>(false, size, parts, out_grad[0].dptr<float>(),
-                                  in_data[0].dptr<float>(), out_data[1].dptr<float>(),
-                                  -param_.beta - 1);
-    SumWindows<vexil::op::identity>(shape, param_.nsize, parts, windows);
-    Elementwise<LRNGrad, float>(req[0], in_grad[0], out_grad[0], out_data[1], -param_.beta,
-                                TBlob(windows, shape, vexil::cpu::kDevMask, vexil::kFloat32),
-                                -2 * param_.beta * scale_, in_data[0]);
+    const auto grad = Images(out_grad[0]), data = Images(in_data[0]), norm = Images(out_data[1]);
+    const auto parts = ctx.requested[0].get_space_typed<vexil::cpu, 4, float>(data.shape_, nullptr);
+    parts = grad * data * F<Power>(norm, -param_.beta - 1);
+    Assign(req[0], Images(in_grad[0]),
+           grad * F<Power>(norm, -param_.beta) +
+               -2 * param_.beta * scale_ * chpool<vexil::red::sum>(parts, param_.nsize) * data);
   }
 
  private:
+  static vexil::Tensor<vexil::cpu, 4> Images(const TBlob& blob) {
+    return blob.get<vexil::cpu, 4, float>();
+  }
+
   const LRNParam param_;
   const float scale_;
 };

@@ -1,10 +1,13 @@
 #include <gtest/gtest.h>
 #include <vexil/blas.h>
+#include <vexil/dot.h>
 
 #include <algorithm>
 #include <array>
 #include <future>
 #include <vector>
+
+#include "testing.h"
 
 namespace {
 
@@ -52,6 +55,31 @@ TEST(BatchGemm, MultipliesPairByPair) {
     vexil::BatchGemm(batch, true, false, 2, 4, 3, a.data(), b.data(), false, c.data());
     EXPECT_EQ(c, expected);
   }
+}
+
+TEST(Dot, MultipliesTensors) {
+  using vexil::cpu, vexil::Shape1, vexil::Shape2, vexil::Shape3, vexil::Tensor;
+  std::vector<float> a = {1, 2, 9, 3, 4, 9}, b = {1, 0, 1, 1}, c = {1, 1, 1, 1};
+  const Tensor<cpu, 2> padded(a.data(), Shape2(2, 2), 3, nullptr), wide(a.data(), Shape2(2, 3));
+  const Tensor<cpu, 2> right(b.data(), Shape2(2, 2)), out(c.data(), Shape2(2, 2));
+  using Engine = vexil::expr::DotEngine<vexil::sv::plusto, cpu, 2, 2, 2, false, true, float>;
+  Engine::Eval(&out, padded, right, 2);
+  EXPECT_THAT(c, testing::ElementsAre(3, 7, 7, 15));
+  EXPECT_ERROR(Engine::Eval(&out, wide, right, 1), "dot-gemm: matrix shape mismatch");
+
+  vexil::VectorDot(Tensor<cpu, 1>(c.data(), Shape1(1)), wide[0], wide[1]);
+  EXPECT_EQ(c[0], 92);
+  EXPECT_ERROR(vexil::VectorDot(out[0], wide[0], wide[1]), "expect dst to be scalar");
+
+  const Tensor<cpu, 3> columns(a.data(), Shape3(2, 3, 1)), results(c.data(), Shape3(2, 1, 1));
+  const auto multiply = [&](const Tensor<cpu, 3>& dst, uint32_t room) {
+    vexil::BatchGEMM<true, false>(dst, columns, columns, 2.0f, 0.5f,
+                                  Tensor<cpu, 1, float*>(nullptr, Shape1(room)));
+  };
+  multiply(results, 6);
+  EXPECT_THAT(c, testing::ElementsAre(2 * 86 + 46, 2 * 106 + 3.5, 7, 15));
+  EXPECT_ERROR(multiply(results, 5), "Workspace Size must be bigger than 6");
+  EXPECT_ERROR(multiply(columns, 6), "shape mismatchdst: (2,3,1)\nlhs: (2,1,3)\nrhs: (2,3,1)\n");
 }
 
 TEST(Gemm, ServesSeveralThreadsAtOnce) {

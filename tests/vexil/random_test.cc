@@ -86,3 +86,7 @@ TEST(Random, GivesNumbersBelowOneToThoseWhoNeedThem) {
 
 }  // namespace
 }  // namespace vexil
+
+TEST(Random, RefusesMoreSamplesThanItsBufferCanCount) {
+  EXPECT_THROW(vexil::Random(0).uniform(vexil::Shape2(65536, 65536)), kestro::Error);
+}

@@ -1,3 +1,4 @@
+#include <vexil/expression.h>
 #include <vexil/tensor.h>
 
 #include <cmath>
@@ -111,6 +112,9 @@ TEST(Tensor, AddressesPaddedRows) {
   vexil::TensorContainer<vexil::cpu, 2, float> dense(false);
   dense.Resize(vexil::Shape2(3, 5));
   EXPECT_EQ(dense.stride_, 5u);
+  dense = 2.0f;
+  dense = dense + dense;
+  EXPECT_EQ(dense[2][4], 4);
 }
 
 TEST(Tensor, CopiesBetweenPaddedAndDense) {

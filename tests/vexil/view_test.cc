@@ -1,4 +1,5 @@
 #include <vexil/vexil.h>
+#include <zorbel/tuple.h>
 
 #include <cmath>
 #include <string>
@@ -82,6 +83,45 @@ TEST(View, Repeats) {
   EXPECT_ERROR(expr::broadcast_keepdim(m, 1, 2), "when keepdim is on, src_shape[1]=3.");
 }
 
+TEST(View, RepeatsListedAxes) {
+  Values a = Count(2);
+  const Tensor<cpu, 3> t(a.data(), Shape3(1, 2, 1));
+  const auto repeat = [&](zorbel::TShape axes, zorbel::TShape sizes) {
+    return Evaluate(expr::broadcast_multi_axes(t, axes, sizes));
+  };
+  EXPECT_EQ(repeat({0, 2}, {2, 2}), (Values{0, 0, 1, 1, 0, 0, 1, 1}));
+  EXPECT_ERROR(repeat({0, 2}, {2}), "ndim of axes and sizes must be equal.");
+  EXPECT_ERROR(repeat({0, 1, 2, 3}, {1, 1, 1, 1}), "number of axes=4 dimsrc=3");
+  EXPECT_ERROR(repeat({3}, {2}), "between 0 and2, given axes[0] = 3.");
+  EXPECT_ERROR(repeat({1}, {2}), "must be 1, src_shape[1]=2.");
+  EXPECT_ERROR(repeat({2, 0}, {2, 2}), "The given axes must be in increasing order.");
+}
+
+TEST(View, ReshapesInPlaceOnlyWithoutGaps) {
+  Values a = Count(6);
+  EXPECT_EQ(vexil::inplace_reshape(Tensor<cpu, 1>(a.data(), Shape1(6)), Shape2(3, 2))[2][0], 4);
+  EXPECT_ERROR(
+      vexil::inplace_reshape(Tensor<cpu, 2>(a.data(), Shape2(2, 2), 3, nullptr), Shape1(4)),
+      "CheckContiguous()");
+}
+
+TEST(Range, CountsUpOrDown) {
+  EXPECT_EQ(Evaluate(expr::range<float>(5, 0, -2)), (Values{5, 3, 1}));
+  EXPECT_EQ(Evaluate(expr::range<int>(0.5, 5, 2, 2)), (std::vector{0, 0, 2, 2, 4, 4}));
+  EXPECT_EQ(Evaluate(expr::range<float>(0, 400, 1, 3))[1026], 342);
+  EXPECT_ERROR(expr::range<float>(0, 5, -1), "(start, stop, step)= (0,5,-1)");
+  EXPECT_ERROR(expr::range<float>(0, 5, 0), "does not support step=0");
+}
+
+TEST(Image, PoolsChannels) {
+  Values a = Count(8);
+  const Tensor<cpu, 4> images(a.data(), Shape4(2, 4, 1, 1));
+  EXPECT_EQ(Evaluate(expr::chpool<red::sum>(images * 2, 3)),
+            (Values{6, 6, 12, 10, 30, 30, 36, 26}));
+  EXPECT_ERROR(expr::chpool<red::sum>(images, 2), "local size must be odd");
+  EXPECT_ERROR(expr::chpool<red::sum>(images, 5), "must be smaller than nchannels");
+}
+
 TEST(Image, FoldsWhatItUnfolded) {
   const Values image = Count(2 * 2 * 9 * 12);
   const vexil::Shape<4> shape = Shape4(2, 2, 9, 12);
@@ -150,6 +190,19 @@ TEST(Index, TakesRowsAndAddsThemBack) {
   EXPECT_ERROR(expr::take(b, m), "index 3 is outside an array of 3 rows");
   EXPECT_ERROR(vexil::AddTakeGrad(s, b, m), "index 3 is outside an array of 3 rows");
   EXPECT_EQ(sums[2], 0) << "nothing is added before all indices are known to be good";
+}
+
+TEST(Index, NamesOneElementOfEachRow) {
+  Values a = Count(6), index = {1.7f, 0x1p31f};
+  const Tensor<cpu, 2> m(a.data(), Shape2(2, 3));
+  const Tensor<cpu, 1> i(index.data(), Shape1(2)), three(a.data(), Shape1(3));
+  EXPECT_EQ(Evaluate(expr::one_hot_encode(i, 3)), (Values{0, 1, 0, 0, 0, 0}));
+  EXPECT_EQ(Evaluate(expr::mat_fill_row_element(m, i * -1, i)), (Values{0, -1.7f, 2, 3, 4, 5}));
+  EXPECT_EQ(Evaluate(expr::mat_choose_row_element(m, i)), (Values{1, 5}));
+  const auto wide = expr::broadcast<0>(i, Shape2(2, (1U << 31) + 8));
+  EXPECT_EQ(Evaluate(expr::mat_choose_row_element(wide, i)), index) << "more columns than an int";
+  EXPECT_ERROR(expr::mat_choose_row_element(m, three), "index length and number of rows");
+  EXPECT_ERROR(expr::mat_fill_row_element(m, three, i), "val length and number of rows");
 }
 
 TEST(Index, TransposesFlatIndices) {

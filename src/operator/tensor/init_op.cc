@@ -103,26 +103,17 @@ bool RangeShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
         << "Range does not support (start, stop, step)= "
         << "(" << param.start << "," << param.stop.value() << "," << param.step << ")";
   }
-  const float values = std::ceil((param.stop.value() - param.start) / param.step);
-  const double length = static_cast<double>(values) * param.repeat;
-  CHECK(length < 4294967296.0) << "A range of " << length << " elements is too long";
-  AssignShape(out_attrs, 0, TShape({static_cast<uint32_t>(length)}));
+  AssignShape(out_attrs, 0,
+              TShape({vexil::expr::RangeLength(param.start, param.stop.value(), param.step,
+                                               param.repeat)}));
   return true;
 }
 
-struct RangeElement {
-  template <typename T>
-  static T Map(T number, T start, T step) {
-    return start + number * step;
-  }
-};
-
-/*! \brief Computes the elements in the precision of Real. */
-template <typename Real, typename DType>
+template <typename Precision, typename DType>
 void FillRange(const RangeParam& param, OpReqType req, const TBlob& out) {
-  vexil::Map<RangeElement>(req == kAddTo, out.Size(), out.dptr<DType>(),
-                           vexil::Counter<Real>{static_cast<size_t>(param.repeat)},
-                           Real{param.start}, Real{param.step});
+  Assign(req, out.get<vexil::cpu, 1, DType>(),
+         vexil::expr::range<DType, Precision>(param.start, param.stop.value(), param.step,
+                                              param.repeat));
 }
 
 void RangeCompute(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,

@@ -14,7 +14,7 @@
 namespace vexil {
 
 /*!
- * \brief c = a * b, or c += a * b with `add`, for row-major matrices of float or double.
+ * \brief c = scale * a * b, or c += that with `add`, for row-major matrices of float or double.
  *
  * `rows` and `columns` are those of c. An operand may be given transposed. Strides are the elements
  * from one row to the next. This runs on the calling thread; any number of threads may call it at
@@ -22,7 +22,8 @@ namespace vexil {
  */
 template <typename T>
 void Gemm(bool transpose_a, bool transpose_b, size_t rows, size_t columns, size_t inner, const T* a,
-          size_t a_stride, const T* b, size_t b_stride, bool add, T* c, size_t c_stride) {
+          size_t a_stride, const T* b, size_t b_stride, bool add, T* c, size_t c_stride,
+          T scale = 1) {
   const auto integer = [](size_t size) {
     CHECK_LE(size, size_t{std::numeric_limits<int>::max()}) << "a matrix is too large to multiply";
     return static_cast<int>(size);
@@ -35,18 +36,18 @@ void Gemm(bool transpose_a, bool transpose_b, size_t rows, size_t columns, size_
     if (rows <= 3 && inner > 0) {
       for (size_t row = 0; row < rows; ++row) {
         gemv(CblasRowMajor, transpose_b ? CblasNoTrans : CblasTrans, transpose_b ? n : k,
-             transpose_b ? k : n, 1, b, ldb, a + row * (transpose_a ? 1 : a_stride),
+             transpose_b ? k : n, scale, b, ldb, a + row * (transpose_a ? 1 : a_stride),
              transpose_a ? lda : 1, add, c + row * c_stride, 1);
       }
       return;
     }
     if (columns == 1 && inner > 0) {
       gemv(CblasRowMajor, transpose_a ? CblasTrans : CblasNoTrans, transpose_a ? k : m,
-           transpose_a ? m : k, 1, a, lda, b, transpose_b ? 1 : ldb, add, c, ldc);
+           transpose_a ? m : k, scale, a, lda, b, transpose_b ? 1 : ldb, add, c, ldc);
       return;
     }
     gemm(CblasRowMajor, transpose_a ? CblasTrans : CblasNoTrans,
-         transpose_b ? CblasTrans : CblasNoTrans, m, n, k, 1, a, lda, b, ldb, add, c, ldc);
+         transpose_b ? CblasTrans : CblasNoTrans, m, n, k, scale, a, lda, b, ldb, add, c, ldc);
   };
   if constexpr (std::is_same_v<T, float>) {
     multiply(cblas_sgemm, cblas_sgemv);
@@ -62,7 +63,7 @@ void Gemm(bool transpose_a, bool transpose_b, size_t rows, size_t columns, size_
 template <typename T>
 void ParallelGemm(bool transpose_a, bool transpose_b, size_t rows, size_t columns, size_t inner,
                   const T* a, size_t a_stride, const T* b, size_t b_stride, bool add, T* c,
-                  size_t c_stride) {
+                  size_t c_stride, T scale = 1) {
   if (rows == 0 || columns == 0) return;
   // A block is worth a thread from 2 million multiplications on, about 20 microseconds.
   const double work = double(rows) * columns * inner;
@@ -87,7 +88,7 @@ void ParallelGemm(bool transpose_a, bool transpose_b, size_t rows, size_t column
            std::min(width, columns - column), std::min(length, inner - begin),
            a + (transpose_a ? begin * a_stride + row : row * a_stride + begin), a_stride,
            b + (transpose_b ? column * b_stride + begin : begin * b_stride + column), b_stride,
-           add && sums == 1, out + row * out_stride + column, out_stride);
+           add && sums == 1, out + row * out_stride + column, out_stride, scale);
     }
   });
   if (sums == 1) return;
@@ -103,11 +104,11 @@ void ParallelGemm(bool transpose_a, bool transpose_b, size_t rows, size_t column
 /*! \brief The products of `batch` pairs of matrices without gaps, on all threads. */
 template <typename T>
 void BatchGemm(size_t batch, bool transpose_a, bool transpose_b, size_t rows, size_t columns,
-               size_t inner, const T* a, const T* b, bool add, T* c) {
+               size_t inner, const T* a, const T* b, bool add, T* c, T scale = 1) {
   const size_t a_stride = transpose_a ? rows : inner, b_stride = transpose_b ? inner : columns;
   const auto multiply = [&](auto* gemm, size_t i) {
     gemm(transpose_a, transpose_b, rows, columns, inner, a + i * rows * inner, a_stride,
-         b + i * inner * columns, b_stride, add, c + i * rows * columns, columns);
+         b + i * inner * columns, b_stride, add, c + i * rows * columns, columns, scale);
   };
   if (batch < 16) {
     for (size_t i = 0; i < batch; ++i) multiply(ParallelGemm<T>, i);

@@ -271,5 +271,62 @@ UnPoolingExp<Reducer, DType> unpool(const Exp<S, DType>& data_src, const Exp<P, 
   return result;
 }
 
+/*!
+ * \brief Folds the elements of `nsize` channels at each position.
+ *
+ * A window begins nsize / 2 channels before its own: later at the first channels, where that isn't
+ * possible, so that it has its full size there. At the last channels it is cut. The operand is
+ * computed anew for each window, which costs less than memory for all of it.
+ */
+template <typename Reducer, typename E, typename DType>
+struct ChannelPoolingExp : public Exp<ChannelPoolingExp<Reducer, E, DType>, DType> {
+  static constexpr int kDim = 4;
+  using Tree = loop::Leaf<DType>;
+
+  ChannelPoolingExp(const E& src, index_t nsize) : src_(src), shape_(src.Extent()), nsize_(nsize) {}
+  Shape<4> Extent() const { return shape_; }
+  void Bind(loop::Input** next) const {
+    loop::Input* inputs = inputs_;
+    src_.Bind(&inputs);
+    *(*next)++ = {this, sizeof(DType),
+                  [](const void* self, size_t begin, size_t count, void* buffer) -> const void* {
+                    static_cast<const ChannelPoolingExp*>(self)->Read(begin, count,
+                                                                      static_cast<DType*>(buffer));
+                    return buffer;
+                  }};
+  }
+
+ private:
+  void Read(size_t begin, size_t count, DType* out) const {
+    const loop::Loop source = {loop::RunKernel<typename E::Tree, DType>,
+                               {nullptr, sizeof(DType)},
+                               inputs_,
+                               E::Tree::kLeaves};
+    const size_t channels = shape_[1], plane_size = shape_.ProdShape(2, 4);
+    ForEachRow(begin, count, plane_size, [&](size_t plane, size_t position, size_t n) {
+      const size_t channel = plane % channels, first = channel - std::min(channel, nsize_ / 2);
+      for (size_t i = 0; i < n; ++i) Reducer::StartValue(out[i]);
+      for (size_t c = first; c < std::min(first + nsize_, channels); ++c) {
+        alignas(64) DType values[loop::kChunk];
+        const size_t start = (plane - channel + c) * plane_size + position;
+        loop::RunRange(source, start, start + n, values);
+        for (size_t i = 0; i < n; ++i) Reducer::Fold(out[i], values[i]);
+      }
+      out += n;
+    });
+  }
+
+  E src_;
+  Shape<4> shape_;
+  size_t nsize_;
+  mutable loop::Input inputs_[E::Tree::kLeaves] = {};
+};
+template <typename Reducer, typename E, typename DType>
+ChannelPoolingExp<Reducer, E, DType> chpool(const Exp<E, DType>& src, index_t nsize) {
+  CHECK_EQ(nsize % 2, 1U) << "chpool: if no pad is specified, local size must be odd";
+  CHECK_GE(src.self().Extent()[1], nsize) << "chpool: local size must be smaller than nchannels";
+  return {src.self(), nsize};
+}
+
 }  // namespace expr
 }  // namespace vexil

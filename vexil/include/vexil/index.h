@@ -9,6 +9,8 @@
 #include <vexil/reduce.h>
 #include <vexil/view.h>
 
+#include <cmath>
+
 namespace vexil {
 namespace expr {
 
@@ -42,6 +44,91 @@ TakeExp<IndexType, DType> take(const Exp<I, IndexType>& index, const Exp<E, DTyp
   result.src_ = View(src.self());
   CheckRows(result.index_, result.src_.shape_[0]);
   result.shape_ = Shape2(result.index_.shape_[0], result.src_.shape_[1]);
+  return result;
+}
+
+/*! \brief Gives a part of a row the value at the column that an index names, if that is in it. */
+template <typename IndexType, typename DType>
+void Place(DType value, IndexType index, size_t column, size_t count, DType* out) {
+  const double named = std::trunc(static_cast<double>(index)) - static_cast<double>(column);
+  if (0 <= named && named < static_cast<double>(count)) out[static_cast<size_t>(named)] = value;
+}
+
+/*! \brief A row for each index: 1 in the column that it names, if any, and 0 in the others. */
+template <typename IndexType, typename DType>
+struct OneHotEncodeExp : public MakeTensorExp<OneHotEncodeExp<IndexType, DType>, 2, DType> {
+  ViewExp<1, IndexType> index_;
+
+  void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
+    std::fill_n(out, count, DType(0));
+    Place(DType(1), index_[row], column, count, out);
+  }
+};
+template <typename DType = default_real_t, typename I, typename IndexType>
+OneHotEncodeExp<IndexType, DType> one_hot_encode(const Exp<I, IndexType>& index, index_t classes) {
+  OneHotEncodeExp<IndexType, DType> result;
+  result.index_ = View(index.self());
+  result.shape_ = Shape2(result.index_.shape_[0], classes);
+  return result;
+}
+
+/*! \brief Of each row the element that its index names, or the nearest one. */
+template <typename IndexType, typename DType>
+struct MatChooseRowElementExp
+    : public MakeTensorExp<MatChooseRowElementExp<IndexType, DType>, 1, DType> {
+  ViewExp<2, DType> src_;
+  ViewExp<1, IndexType> index_;
+
+  void ReadRow(size_t, size_t first, size_t count, DType* out) const {
+    const double last = src_.shape_[1] - 1;
+    for (size_t row = first; row < first + count; ++row) {
+      const ptrdiff_t column = std::min(std::max(0.0, static_cast<double>(index_[row])), last);
+      *out++ = src_.dptr_[static_cast<ptrdiff_t>(row) * src_.step_[0] + column * src_.step_[1]];
+    }
+  }
+};
+template <typename E, typename DType, typename I, typename IndexType>
+MatChooseRowElementExp<IndexType, DType> mat_choose_row_element(const Exp<E, DType>& src,
+                                                                const Exp<I, IndexType>& index) {
+  MatChooseRowElementExp<IndexType, DType> result;
+  result.src_ = View(src.self());
+  result.index_ = View(index.self());
+  result.shape_ = result.index_.shape_;
+  const Shape<2> shape = result.src_.shape_;
+  CHECK_EQ(shape[0], result.shape_[0])
+      << "mat_choose_row_element index length and number of rows in matrix";
+  CHECK(shape[1] != 0 || shape[0] == 0) << "there is no element to choose from";
+  return result;
+}
+
+/*! \brief A matrix with a value for each row in the column that the row's index names, if any. */
+template <typename IndexType, typename DType>
+struct MatFillRowElementExp
+    : public MakeTensorExp<MatFillRowElementExp<IndexType, DType>, 2, DType> {
+  ViewExp<2, DType> src_;
+  ViewExp<1, DType> val_;
+  ViewExp<1, IndexType> index_;
+
+  void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
+    const DType* source = src_.Row(row);
+    for (size_t i = 0; i < count; ++i) {
+      out[i] = source[static_cast<ptrdiff_t>(column + i) * src_.step_[1]];
+    }
+    Place(val_[row], index_[row], column, count, out);
+  }
+};
+template <typename E, typename V, typename DType, typename I, typename IndexType>
+MatFillRowElementExp<IndexType, DType> mat_fill_row_element(const Exp<E, DType>& src,
+                                                            const Exp<V, DType>& val,
+                                                            const Exp<I, IndexType>& index) {
+  MatFillRowElementExp<IndexType, DType> result;
+  result.src_ = View(src.self());
+  result.val_ = View(val.self());
+  result.index_ = View(index.self());
+  result.shape_ = result.src_.shape_;
+  const index_t rows = result.shape_[0];
+  CHECK(rows == result.index_.shape_[0] && rows == result.val_.shape_[0])
+      << "mat_fill_row_element index length, val length and number of rows in matrix";
   return result;
 }
 

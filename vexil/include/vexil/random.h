@@ -20,6 +20,10 @@ namespace vexil {
  * a time may use a generator.
  */
 class Random {
+  /*! \brief A parameter that takes its type from the tensor. */
+  template <typename DType>
+  using Number = std::common_type_t<DType>;
+
  public:
   explicit Random(uint32_t seed) { Seed(seed); }
 
@@ -34,13 +38,13 @@ class Random {
 
   /*! \brief Evenly distributed from a to b. */
   template <int N, typename DType>
-  void SampleUniform(Tensor<cpu, N, DType>* dst, DType a = 0, DType b = 1) {
+  void SampleUniform(Tensor<cpu, N, DType>* dst, Number<DType> a = 0, Number<DType> b = 1) {
     ForEachPass(*dst, [&](DType* out, size_t size) { FillUniform(out, size, a, b); });
   }
 
   /*! \brief Normally distributed; nothing is drawn for a deviation of 0 or below. */
   template <int N, typename DType>
-  void SampleGaussian(Tensor<cpu, N, DType>* dst, DType mu = 0, DType sigma = 1) {
+  void SampleGaussian(Tensor<cpu, N, DType>* dst, Number<DType> mu = 0, Number<DType> sigma = 1) {
     ForEachPass(*dst, [&](DType* out, size_t size) {
       if (sigma <= 0) {
         std::fill_n(out, size, mu);
@@ -53,9 +57,9 @@ class Random {
   /*! \brief Samples from 0 up to, but never, 1. They stay valid until the next call. */
   template <int N>
   Tensor<cpu, N, float> uniform(const Shape<N>& shape) {
+    const index_t size = ToDimension(shape.Size());
     // Large enough for most from the start, so that few calls take memory.
-    const size_t size = shape.Size();
-    if (buffer_.size(0) < size) buffer_.Resize(Shape1(std::max<size_t>(size, 1000000)));
+    if (buffer_.size(0) < size) buffer_.Resize(Shape1(std::max<index_t>(size, 1000000)));
     FillUniform(buffer_.dptr_, size, 0.0f, 1.0f);
     const float below_one = std::nextafter(1.0f, 0.0f);
     for (size_t i = 0; i < size; ++i) buffer_.dptr_[i] = std::min(buffer_.dptr_[i], below_one);

@@ -1,43 +1,60 @@
 /*! \file range.h
- *  \brief Numbers that count, as an operand of element-wise computations. */
+ *  \brief Evenly spaced numbers as an expression. */
 #pragma once
 
-#include <vexil/map.h>
+#include <vexil/expression.h>
+
+#include <cmath>
 
 namespace vexil {
+namespace expr {
 
-/*! \brief Stands for an array in Map that holds 0, 1, 2 and so on, each `repeat` times. */
-template <typename T>
-struct Counter {
-  size_t repeat = 1;
+/*! \brief The number of elements of a range that has some. */
+inline index_t RangeLength(float start, float stop, float step, int repeat) {
+  const double length = static_cast<double>(std::ceil((stop - start) / step)) * repeat;
+  CHECK(length < 4294967296.0) << "A range of " << length << " elements is too long";
+  return static_cast<index_t>(length);
+}
 
-  /*! \brief Writes the elements [begin, begin + count). */
-  void Read(size_t begin, size_t count, T* out) const {
-    size_t number = begin / repeat;
-    size_t left = repeat - begin % repeat;
-    while (count > 0) {
-      const size_t run = std::min(left, count);
-      std::fill_n(out, run, static_cast<T>(number++));
-      out += run;
-      count -= run;
-      left = repeat;
+/*! \brief start, start + step and so on, each `repeat` times, computed in the type Precision. */
+template <typename DType, typename Precision>
+struct RangeExp : public MakeTensorExp<RangeExp<DType, Precision>, 1, DType> {
+  Precision start_, step_;
+  index_t repeat_;
+
+  void ReadRow(size_t, size_t column, size_t count, DType* out) const {
+    const auto value = [this](index_t number) { return Cast<DType>(start_ + number * step_); };
+    const index_t first = column;
+    if (repeat_ == 1) {
+      for (index_t i = 0; i < count; ++i) out[i] = value(first + i);
+      return;
+    }
+    for (size_t i = 0, number = first / repeat_; i < count; ++number) {
+      const size_t end = std::min(count, (number + 1) * repeat_ - first);
+      std::fill(out + i, out + end, value(number));
+      i = end;
     }
   }
 };
-
-namespace loop {
-
-template <typename T>
-struct Operand<Counter<T>> {
-  using type = T;
-  static Input Make(const Counter<T>& counter) {
-    return {&counter, sizeof(T),
-            [](const void* data, size_t begin, size_t count, void* buffer) -> const void* {
-              static_cast<const Counter<T>*>(data)->Read(begin, count, static_cast<T*>(buffer));
-              return buffer;
-            }};
+/*! \brief The range ends before `stop`. */
+template <typename DType, typename Precision = float>
+RangeExp<DType, Precision> range(float start, float stop, float step = 1, int repeat = 1) {
+  CHECK(step != 0) << "RangeExp does not support step=0, received " << step;
+  CHECK(repeat > 0) << "RangeExp only supports repeat > 0, received " << repeat;
+  if (step > 0) {
+    CHECK(start < stop) << "RangeExp does not support (start, stop, step) = "
+                        << "(" << start << "," << stop << "," << step << ")";
+  } else {
+    CHECK(start > stop) << "RangeExp does not support (start, stop, step)= "
+                        << "(" << start << "," << stop << "," << step << ")";
   }
-};
+  RangeExp<DType, Precision> result;
+  result.shape_ = Shape1(RangeLength(start, stop, step, repeat));
+  result.start_ = start;
+  result.step_ = step;
+  result.repeat_ = repeat;
+  return result;
+}
 
-}  // namespace loop
+}  // namespace expr
 }  // namespace vexil

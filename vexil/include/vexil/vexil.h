@@ -51,7 +51,12 @@
  *     };
  *     vexil::Kernel<Gather, vexil::cpu>::Launch(stream, count, out, in, index);
  *
- * Matrix products are in blas.h, random numbers in random.h.
+ * Which to take? Both run in the same loops, equally fast. An operator that serves any number of
+ * dimensions takes Map and Reduce. One whose arrays have a fixed number of them, and that slices,
+ * pads or rearranges, takes expressions. Only what neither can say gets a loop of its own. A source
+ * includes the headers that it uses, not this one.
+ *
+ * Matrix products are in blas.h, on tensors in dot.h; random numbers in random.h.
  *
  * A run-time element type becomes a template argument with `vexil::TypeFlagSwitch`.
  *
@@ -60,11 +65,14 @@
  */
 #pragma once
 
+#include <vexil/dot.h>
 #include <vexil/expression.h>
 #include <vexil/image.h>
 #include <vexil/index.h>
 #include <vexil/map.h>
 #include <vexil/math.h>
+#include <vexil/random.h>
+#include <vexil/range.h>
 #include <vexil/reduce.h>
 #include <vexil/softmax.h>
 #include <vexil/view.h>

@@ -216,6 +216,28 @@ auto broadcast_to(const Exp<E, DType>& src, const Target& target_shape) {
   }
   return result;
 }
+/*! \brief Repeats dimensions of size 1: `axes` lists them in order, `sizes` how often. */
+template <typename E, typename DType, typename List>
+auto broadcast_multi_axes(const Exp<E, DType>& src, const List& axes, const List& sizes) {
+  constexpr size_t dimsrc = E::kDim;
+  const size_t count = axes.ndim();
+  CHECK(axes.ndim() == sizes.ndim()) << "ndim of axes and sizes must be equal.";
+  CHECK(count <= dimsrc) << "Number of broadcasting axes must be smaller thanthe source ndim, "
+                         << "number of axes=" << count << " dimsrc=" << dimsrc;
+  auto result = View(src.self());
+  for (size_t i = 0; i < count; ++i) {
+    CHECK(dimsrc > axes[i])
+        << "broadcast axis (keepdim) out of bound, all axes must be between 0 and" << dimsrc - 1
+        << ", given axes[" << i << "] = " << axes[i] << ".";
+    index_t& size = result.shape_[axes[i]];
+    CHECK_EQ(size, 1U) << "Size of the dimension of the broadcasting axis must be 1, src_shape["
+                       << axes[i] << "]=" << size << ".";
+    CHECK(i + 1 == count || axes[i] < axes[i + 1]) << "The given axes must be in increasing order.";
+    size = sizes[i];
+    result.step_[axes[i]] = 0;
+  }
+  return result;
+}
 /*! \brief Repeats everything `size` times along a new dimension after `axis`; -1 puts it first. */
 template <typename E, typename DType>
 auto broadcast_with_axis(const Exp<E, DType>& src, int axis, index_t size) {
@@ -278,6 +300,13 @@ ViewExp<N, DType> View(const ReshapeExp<Tensor<cpu, from, DType>, N, DType>& exp
 }
 
 }  // namespace expr
+
+/*! \brief The memory of a tensor without gaps as a tensor of another shape. */
+template <int from, int N, typename DType>
+Tensor<cpu, N, DType> inplace_reshape(const Tensor<cpu, from, DType>& src, const Shape<N>& shape) {
+  CHECK_EQ(src.CheckContiguous(), true);
+  return {src.dptr_, shape, src.stream_};
+}
 
 /*! \brief The output of a loop into a view. */
 template <typename Saver, int N, typename DType>
