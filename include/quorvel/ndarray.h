@@ -115,6 +115,11 @@ class NDArray {
 void CopyFromTo(const NDArray& from, NDArray* to, int priority = 0);
 /*! \brief Pushes the element-wise sum of at least one array into `out`. */
 void ElementwiseSum(const std::vector<NDArray>& source, NDArray* out, int priority = 0);
+/*! \brief Pushes the elements of `src`, limited to a range, into `out`, which is made if none. */
+void ClipOp(const NDArray& src, float a_min, float a_max, NDArray* out);
+/*! \brief Push random numbers into an array of float32 or float64. */
+void SampleUniform(float low, float high, NDArray* out);
+void SampleGaussian(float mu, float sigma, NDArray* out);
 /*! \brief Seeds the random numbers of the calling thread. */
 void RandomSeed(uint32_t seed);
 

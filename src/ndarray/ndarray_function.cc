@@ -1,11 +1,12 @@
 // Functions on arrays. They check what they are given, make the output if it is none, and leave the
 // computation to the engine.
 #include <quorvel/ndarray.h>
-#include <vexil/vexil.h>
+#include <quorvel/resource.h>
+#include <vexil/index.h>
+#include <vexil/random.h>
 
 #include <utility>
 
-#include "ndarray/copy.h"
 #include "ndarray/sum.h"
 
 namespace quorvel {
@@ -21,7 +22,11 @@ void CheckOperands(const std::vector<NDArray>& operands) {
   }
 }
 
-/*! \brief Makes an output like `lhs` but for the shape, or checks the one that was given. */
+/*!
+ * \brief Makes an output like `lhs` but for the shape, or checks the one that was given.
+ *
+ * The last check of a function: one that refuses its operands leaves the output as it was.
+ */
 void PrepareOutput(const NDArray& lhs, const TShape& shape, NDArray* out) {
   if (out->is_none()) {
     *out = NDArray(shape, lhs.ctx(), true, lhs.dtype());
@@ -31,17 +36,30 @@ void PrepareOutput(const NDArray& lhs, const TShape& shape, NDArray* out) {
   CHECK(out->shape() == shape) << "target shape mismatch";
 }
 
-void CheckSameType(const std::vector<NDArray>& operands, const NDArray& ret) {
+// Checks of element types. An output that is none yet will have the right one.
+
+void CheckSameType(const std::vector<NDArray>& operands, const NDArray& out) {
+  const int dtype = out.is_none() ? operands[0].dtype() : out.dtype();
   for (const NDArray& operand : operands) {
-    CHECK(ret.dtype() == operand.dtype()) << "Only support input/output with the same data type";
+    CHECK(operand.dtype() == dtype) << "Only support input/output with the same data type";
   }
 }
 
-/*! \brief Pushes kernel(blobs of the operands, blob of the output). */
+/*! \brief Without a text of its own, the error is the one that a view of the array would give. */
+void CheckFloat32(const std::vector<NDArray>& arrays, const char* text = nullptr) {
+  for (const NDArray& array : arrays) {
+    if (array.is_none()) continue;
+    if (text != nullptr) CHECK(array.dtype() == vexil::default_type_flag) << text;
+    TBlob(nullptr, array.shape(), vexil::cpu::kDevMask, array.dtype()).Typed<vexil::cpu, float>();
+  }
+}
+
+/*! \brief Pushes kernel(blobs of the operands, blob of the output), which may write more. */
 template <typename Kernel>
-void Push(std::vector<NDArray> operands, const NDArray& out, const Kernel& kernel,
-          int priority = 0) {
+void Push(std::vector<NDArray> operands, const NDArray& out, const Kernel& kernel, int priority = 0,
+          std::vector<engine::Var*> written = {}) {
   if (!IsOnCPU(out)) LOG(FATAL) << "GPU is not enabled";
+  written.push_back(out.var());
   std::vector<engine::Var*> read;
   for (const NDArray& operand : operands) {
     // Listing what is written as read, too, would make the operation wait for itself.
@@ -54,17 +72,17 @@ void Push(std::vector<NDArray> operands, const NDArray& out, const Kernel& kerne
         out.CheckAndAlloc();
         kernel(in, out.data());
       },
-      out.ctx(), read, {out.var()}, FnProperty::kNormal, priority);
+      out.ctx(), read, written, FnProperty::kNormal, priority);
 }
 
-/*! \brief Pushes OP::Map of the elements of the operands and a number. */
+/*! \brief Pushes OP::Map of the elements of two arrays. */
 template <typename OP>
 void BinaryOp(const NDArray& lhs, const NDArray& rhs, NDArray* out) {
   CheckOperands({lhs, rhs});
   CHECK(lhs.shape() == rhs.shape()) << "operands shape mismatch";
   CHECK(lhs.shape().ndim() != 0) << "source operand have zero dimension shape";
-  PrepareOutput(lhs, lhs.shape(), out);
   CheckSameType({lhs, rhs}, *out);
+  PrepareOutput(lhs, lhs.shape(), out);
   Push({lhs, rhs}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
     vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
       using DType = decltype(type);
@@ -74,18 +92,45 @@ void BinaryOp(const NDArray& lhs, const NDArray& rhs, NDArray* out) {
   });
 }
 
-template <typename OP>
-void ScalarOp(const NDArray& lhs, float rhs, NDArray* out) {
+/*! \brief Pushes OP::Map of the elements of an array and some numbers. */
+template <typename OP, typename... Scalars>
+void ScalarOp(const NDArray& lhs, NDArray* out, Scalars... scalars) {
   CheckOperands({lhs});
-  PrepareOutput(lhs, lhs.shape(), out);
   CheckSameType({lhs}, *out);
-  Push({lhs}, *out, [rhs](const std::vector<TBlob>& in, const TBlob& out) {
+  CHECK(out->is_none() || out->ctx() == lhs.ctx()) << "target context mismatch";
+  PrepareOutput(lhs, lhs.shape(), out);
+  Push({lhs}, *out, [scalars...](const std::vector<TBlob>& in, const TBlob& out) {
     vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
       using DType = decltype(type);
       vexil::Map<OP>(false, out.Size(), out.dptr<DType>(), in[0].dptr<DType>(),
-                     vexil::Cast<DType>(rhs));
+                     vexil::Cast<DType>(scalars)...);
     });
   });
+}
+
+struct Clip {
+  template <typename T>
+  static T Map(T x, T lower, T upper) {
+    const T raised = x < lower ? lower : x;
+    return raised > upper ? upper : raised;
+  }
+};
+
+/*! \brief Pushes sample(generator, tensor) for an array of float32 or float64. */
+template <typename Sample>
+void SampleOP(NDArray* out, const Sample& sample) {
+  CHECK(!out->is_none());
+  CHECK(out->dtype() == vexil::kFloat32 || out->dtype() == vexil::kFloat64)
+      << "Random only support float32 and float64";
+  const Resource random = ResourceManager::Get()->Request(out->ctx(), ResourceRequest::kRandom);
+  const auto kernel = [random, sample](const std::vector<TBlob>&, const TBlob& out) {
+    if (out.type_flag_ == vexil::kFloat32) {
+      sample(random.get_random(), out.FlatTo2D<vexil::cpu, float>());
+    } else {
+      sample(random.get_random(), out.FlatTo2D<vexil::cpu, double>());
+    }
+  };
+  Push({}, *out, kernel, 0, {random.var});
 }
 
 void SetValueOp(const float& value, NDArray* out) {
@@ -102,21 +147,10 @@ void SetValueOp(const float& value, NDArray* out) {
 // Rows of a float32 matrix with one index each. Indices are floats of which only the whole part
 // counts.
 
-constexpr char kNotFloat32[] =
-    "TBlob.get_with_shape: data type do not match specified type. Only float32 is supported.";
-
-void CheckFloat32(const std::vector<NDArray>& arrays, const char* text) {
-  for (const NDArray& array : arrays) CHECK(array.dtype() == vexil::default_type_flag) << text;
+template <int N>
+vexil::Tensor<vexil::cpu, N> Floats(const TBlob& blob) {
+  return blob.get<vexil::cpu, N, float>();
 }
-
-struct ChooseElement {
-  static void Map(size_t row, float* out, const float* matrix, const float* index, int columns) {
-    // An index beyond the row stands for the nearest one inside, however far away it is.
-    const float index_of_int = std::min(std::max(0.0f, index[row]), 2147483520.0f);
-    const int column = std::min(static_cast<int>(index_of_int), columns - 1);
-    out[row] = matrix[row * columns + column];
-  }
-};
 
 void MatChooseRowElem(const NDArray& lhs, const NDArray& rhs, NDArray* out) {
   CheckOperands({lhs, rhs});
@@ -124,24 +158,12 @@ void MatChooseRowElem(const NDArray& lhs, const NDArray& rhs, NDArray* out) {
       << "choose_row_element only support 2D Matrix and 1D index";
   CHECK_EQ(lhs.shape()[0], rhs.shape()[0]) << "choose_row_element index and matrix shape mismatch";
   CHECK(lhs.shape()[1] != 0 || lhs.shape()[0] == 0) << "there is no element to choose from";
-  PrepareOutput(lhs, rhs.shape(), out);
   CheckFloat32({*out, rhs, lhs}, "mat_choose_row_element only support float32 as input/output");
+  PrepareOutput(lhs, rhs.shape(), out);
   Push({lhs, rhs}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
-    vexil::Kernel<ChooseElement, vexil::cpu>::Launch(nullptr, out.Size(), out.dptr<float>(),
-                                                     in[0].dptr<float>(), in[1].dptr<float>(),
-                                                     static_cast<int>(in[0].shape_[1]));
+    Floats<1>(out) = vexil::expr::mat_choose_row_element(Floats<2>(in[0]), Floats<1>(in[1]));
   });
 }
-
-struct FillElement {
-  static float At(const float* values, size_t row) { return values[row]; }
-  static float At(float value, size_t row) { return value; }
-  template <typename Value>
-  static void Map(size_t row, float* out, Value value, const float* index, int64_t columns) {
-    const int column = vexil::Cast<int>(index[row]);
-    if (0 <= column && column < columns) out[row * columns + column] = At(value, row);
-  }
-};
 
 void MatFillRowElem(const NDArray& lhs, const NDArray& mhs, const NDArray& rhs, NDArray* out) {
   CheckOperands({lhs, mhs, rhs});
@@ -149,13 +171,11 @@ void MatFillRowElem(const NDArray& lhs, const NDArray& mhs, const NDArray& rhs, 
       << "fill_row_element only support 2D Matrix, 1D value and 1D index";
   CHECK((lhs.shape()[0] == mhs.shape()[0]) && (mhs.shape()[0] == rhs.shape()[0]))
       << "fill_row_element index vector, value vector and matrix shape mismatch";
+  CheckFloat32({rhs, mhs, lhs, *out});
   PrepareOutput(lhs, lhs.shape(), out);
-  CheckFloat32({*out, rhs, mhs, lhs}, kNotFloat32);
   Push({lhs, mhs, rhs}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
-    CopyBlob(in[0], false, out);
-    vexil::Kernel<FillElement, vexil::cpu>::Launch(nullptr, in[1].Size(), out.dptr<float>(),
-                                                   in[1].dptr<float>(), in[2].dptr<float>(),
-                                                   int64_t{out.shape_[1]});
+    Floats<2>(out) =
+        vexil::expr::mat_fill_row_element(Floats<2>(in[0]), Floats<1>(in[1]), Floats<1>(in[2]));
   });
 }
 
@@ -165,14 +185,12 @@ void OneHotEncode(const NDArray& index, const NDArray& proptype, NDArray* out) {
   CHECK(index.shape().ndim() == 1 && proptype.shape().ndim() == 2)
       << "OneHotEncode only support 1d index.";
   CHECK_EQ(index.shape()[0], proptype.shape()[0]) << "OneHotEncode shape inconsistent";
-  PrepareOutput(index, proptype.shape(), out);
   CheckFloat32({*out, proptype, index}, "one_hot_encode only support float32 as input/output");
+  PrepareOutput(index, proptype.shape(), out);
   LOG(INFO) << "The operator onehot_encode is deprecated; use one_hot instead.";
   // `proptype` lends its shape only, and may be the output.
   Push({index}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
-    vexil::Map<vexil::op::identity>(false, out.Size(), out.dptr<float>(), 0.0f);
-    vexil::Kernel<FillElement, vexil::cpu>::Launch(nullptr, in[0].Size(), out.dptr<float>(), 1.0f,
-                                                   in[0].dptr<float>(), int64_t{out.shape_[1]});
+    Floats<2>(out) = vexil::expr::one_hot_encode(Floats<1>(in[0]), out.shape_[1]);
   });
 }
 
@@ -190,8 +208,8 @@ void Broadcast(const NDArray& src, int dim, int size, NDArray* out) {
         << "invalid target shape: " << out->shape() << " should be: " << new_shape;
     CHECK(out->var() != src.var()) << "Cannot broadcast an array into its own memory.";
   }
+  CheckFloat32({*out, src});
   PrepareOutput(src, new_shape, out);
-  CheckFloat32({*out, src}, kNotFloat32);
   Push({src}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
     vexil::Map<vexil::op::identity>(
         false, out.Size(), out.dptr<float>(),
@@ -213,6 +231,22 @@ void ElementwiseSum(const std::vector<NDArray>& source, NDArray* out, int priori
       [](const std::vector<TBlob>& in, const TBlob& out) { SumBlobs(in, false, out); }, priority);
 }
 
+void ClipOp(const NDArray& src, float a_min, float a_max, NDArray* out) {
+  ScalarOp<Clip>(src, out, a_min, a_max);
+}
+
+void SampleUniform(float low, float high, NDArray* out) {
+  SampleOP(out, [=](vexil::Random* random, auto samples) {
+    random->SampleUniform(&samples, low, high);
+  });
+}
+
+void SampleGaussian(float mu, float sigma, NDArray* out) {
+  SampleOP(out, [=](vexil::Random* random, auto samples) {
+    random->SampleGaussian(&samples, mu, sigma);
+  });
+}
+
 NDArray& NDArray::operator=(float value) {
   SetValueOp(value, this);
   return *this;
@@ -226,7 +260,7 @@ NDArray& NDArray::operator=(float value) {
   }                                                                 \
   NDArray operator symbol(const NDArray& lhs, float rhs) {          \
     NDArray result;                                                 \
-    ScalarOp<OP>(lhs, rhs, &result);                                \
+    ScalarOp<OP>(lhs, &result, rhs);                                \
     return result;                                                  \
   }                                                                 \
   NDArray& NDArray::operator symbol##=(const NDArray& other) {      \
@@ -234,7 +268,7 @@ NDArray& NDArray::operator=(float value) {
     return *this;                                                   \
   }                                                                 \
   NDArray& NDArray::operator symbol##=(float value) {               \
-    ScalarOp<OP>(*this, value, this);                               \
+    ScalarOp<OP>(*this, this, value);                               \
     return *this;                                                   \
   }
 DEFINE_ARITHMETIC(+, vexil::op::plus)

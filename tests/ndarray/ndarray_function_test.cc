@@ -15,7 +15,13 @@ NDArray Call(const char* name, std::vector<NDArray> inputs, std::vector<float> s
   std::vector<NDArray*> in;
   for (NDArray& input : inputs) in.push_back(&input);
   NDArray* outputs[] = {&out};
-  function->body(in.data(), scalars.data(), outputs, 0, nullptr, nullptr);
+  const bool was_none = out.is_none();
+  try {
+    function->body(in.data(), scalars.data(), outputs, 0, nullptr, nullptr);
+  } catch (const kestro::Error&) {
+    EXPECT_EQ(out.is_none(), was_none) << name << " made an output that has no result";
+    throw;
+  }
   return out;
 }
 
@@ -55,7 +61,7 @@ TEST(NDArrayFunction, RefusesWrongOperandsBeforeItPushesAnything) {
       {"choose_element_0index", {wide, index}, {}, {}, "only support float32 as input/output"},
       {"choose_element_0index", {Range({2, 0}), index}, {}, {}, "no element to choose from"},
       {"choose_element_0index", {NDArray(), index}, {}, {}, "an operand is not initialized"},
-      {"fill_element_0index", {wide, index, index}, {}, {}, "data type do not match"},
+      {"fill_element_0index", {wide, index, index}, {}, {}, "Expected: 1 v.s. given 0"},
       {"_onehot_encode", {matrix, matrix}, {}, {}, "OneHotEncode only support 1d index."},
       {"_onehot_encode", {index, wide}, {}, {}, "one_hot_encode only support float32"},
       {"_broadcast", {row}, {2, 3}, {}, "Broadcast dimension out of bound."},
@@ -63,7 +69,7 @@ TEST(NDArrayFunction, RefusesWrongOperandsBeforeItPushesAnything) {
       {"_broadcast", {row}, {0, -2}, {}, "negative size"},
       {"_broadcast", {row}, {0, 1}, row, "into its own memory"},
       {"_broadcast", {row}, {0, 2}, row, "invalid target shape: (1,3) should be: (2,3)"},
-      {"_broadcast", {Range<double>({1, 3})}, {0, 2}, {}, "data type do not match"},
+      {"_broadcast", {Range<double>({1, 3})}, {0, 2}, {}, "Expected: 1 v.s. given 0"},
       {"_set_value", {}, {1}, {}, "Set value target must not be empty"},
   };
   for (const auto& c : cases) {
@@ -84,6 +90,25 @@ TEST(NDArrayArithmetic, WorksInTheTypeOfTheArrays) {
   EXPECT_THAT(Read<int32_t>(c), ElementsAre(5, 5, 5));
   EXPECT_ERROR(a + Range({3}), "Only support input/output with the same data type");
   EXPECT_ERROR(a + Range<int32_t>({3, 1}), "operands shape mismatch");
+}
+
+TEST(NDArrayArithmetic, Clips) {
+  NDArray out;
+  ClipOp(Range<int32_t>({5}), 1.9f, 3, &out);
+  EXPECT_THAT(Read<int32_t>(out), ElementsAre(1, 1, 2, 3, 3));
+  ClipOp(out, 9, 2, &out);
+  EXPECT_THAT(Read<int32_t>(out), testing::Each(2)) << "the upper bound has the last word";
+  EXPECT_ERROR(ClipOp(Range({5}), 0, 1, &out), "with the same data type");
+}
+
+TEST(NDArraySamples, FollowTheSeed) {
+  NDArray single = Range({2}), wide = Range<double>({2}), whole = Range<int32_t>({2});
+  RandomSeed(0);
+  SampleUniform(10, 20, &single);
+  SampleGaussian(7, 0, &wide);
+  EXPECT_FLOAT_EQ(Read(single)[0], 15.488135f);
+  EXPECT_THAT(Read<double>(wide), ElementsAre(7, 7));
+  EXPECT_ERROR(SampleUniform(0, 1, &whole), "Random only support float32 and float64");
 }
 
 TEST(ElementwiseSum, ReadsItsOutputAmongTheSources) {
