@@ -248,6 +248,9 @@ class Digits {
   /*! \brief The number of items that the head of an MNIST file announces, if they are all there. */
   static uint32_t CountItems(const std::string& path, uint32_t magic, size_t head, size_t item) {
     std::ifstream file(path, std::ios::binary);
+    if (!file && std::filesystem::exists(path + ".gz")) {
+      throw std::runtime_error("the files must be unpacked first: gunzip " + path + ".gz");
+    }
     if (!file) throw std::runtime_error("cannot open " + path);
     const auto number = [&file] {
       uint32_t value = 0;
