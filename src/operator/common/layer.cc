@@ -31,6 +31,12 @@ void CompleteInputs(const OperatorProperty& layer, Context ctx, std::vector<TSha
   if (ctx.dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
 }
 
+std::vector<std::string> NumberedNames(const std::string& stem, int count) {
+  std::vector<std::string> names;
+  for (int i = 0; i < count; ++i) names.push_back(stem + std::to_string(i));
+  return names;
+}
+
 zorbel::FSetInputVarAttrOnCompose InitialValues(std::map<int, std::string> initialisers) {
   return [initialisers = std::move(initialisers)](const zorbel::NodeAttrs& attrs,
                                                   const zorbel::NodePtr& variable, int index) {

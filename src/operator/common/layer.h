@@ -24,6 +24,9 @@ bool InferUniformType(const OperatorProperty& layer, std::vector<int>* in_type,
 void CompleteInputs(const OperatorProperty& layer, Context ctx, std::vector<TShape>* in_shape,
                     std::vector<int>* in_type);
 
+/*! \brief Names like arg0, arg1 and so on, for layers with any number of inputs or outputs. */
+std::vector<std::string> NumberedNames(const std::string& stem, int count);
+
 /*!
  * \brief The base of a layer `Layer` (its property) whose parameters are a `Param` struct.
  *
@@ -77,6 +80,17 @@ class Float32Only : public Property {
   bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
                  std::vector<int>* aux_type) const override {
     return OperatorProperty::InferType(in_type, out_type, aux_type);
+  }
+};
+
+/*! \brief Of a layer that only moves elements: its gradients follow from those of its outputs. */
+template <typename Property>
+class MovesElements : public Property {
+ public:
+  std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
+                                             const std::vector<int>& in_data,
+                                             const std::vector<int>& out_data) const override {
+    return out_grad;
   }
 };
 

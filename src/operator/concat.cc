@@ -1,0 +1,113 @@
+#include "operator/common/layer.h"
+#include "operator/kernel/join.h"
+
+namespace quorvel {
+namespace op {
+namespace {
+
+struct ConcatParam : public kestro::Parameter<ConcatParam> {
+  int num_args;
+  int dim;
+  KESTRO_DECLARE_PARAMETER(ConcatParam) {
+    KESTRO_DECLARE_FIELD(num_args).set_lower_bound(1).describe("Number of inputs to be concated.");
+    KESTRO_DECLARE_FIELD(dim).set_range(0, 4).set_default(1).describe(
+        "the dimension to be concated.");
+  }
+};
+
+class ConcatOp : public Operator {
+ public:
+  explicit ConcatOp(size_t axis) : axis_(axis) {}
+
+  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
+               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
+               const std::vector<TBlob>& aux_states) override {
+    ConcatenateAlongAxis(in_data, out_data[0], axis_, req[0]);
+  }
+
+  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
+                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
+                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
+                const std::vector<TBlob>& aux_states) override {
+    SplitAlongAxis(out_grad[0], in_grad, axis_, req);
+  }
+
+ private:
+  const size_t axis_;
+};
+
+class ConcatProp : public MovesElements<LayerProperty<ConcatProp, ConcatParam>> {
+ public:
+  std::string TypeString() const override { return "Concat"; }
+  std::vector<std::string> ListArguments() const override {
+    return NumberedNames("arg", param_.num_args);
+  }
+
+  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
+                  std::vector<TShape>* aux_shape) const override {
+    const uint32_t dim = param_.dim;
+    // What all arrays have in common. Those that contradict it are named below.
+    TShape dshape;
+    const auto merge = [&](TShape tmp) {
+      if (tmp.ndim() == 0) return;
+      CHECK_LT(dim, tmp.ndim()) << "concat dim " << dim << " out of range of input shape " << tmp;
+      tmp[dim] = 0;
+      shape_assign(&dshape, tmp);
+    };
+    for (const TShape& shape : *in_shape) merge(shape);
+    TShape& out = out_shape->at(0);
+    merge(out);
+    if (dshape.ndim() == 0) return false;
+
+    uint64_t length = 0;
+    bool is_known = true;
+    for (TShape& shape : *in_shape) {
+      CHECK(shape_assign(&shape, dshape))
+          << "Incompatible input shape: expected " << dshape << ", got " << shape;
+      length += shape[dim];
+      is_known &= shape[dim] != 0;
+    }
+    if (is_known) dshape[dim] = vexil::ToDimension(length);
+    CHECK(shape_assign(&out, dshape))
+        << "Incompatible output shape: expected " << dshape << ", got " << out;
+    return !shape_is_none(dshape);
+  }
+
+  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
+                 std::vector<int>* aux_type) const override {
+    int dtype = -1;
+    for (int type : *in_type) CHECK(type_assign(&dtype, type)) << "Non-uniform data type in Concat";
+    if (type_is_none(dtype)) LOG(FATAL) << "Not enough information to infer type in Concat.";
+    in_type->assign(param_.num_args, dtype);
+    out_type->assign(1, dtype);
+    return true;
+  }
+
+  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+    return vexil::TypeFlagSwitch(dtype, [&](auto) { return new ConcatOp(param_.dim); });
+  }
+};
+
+REGISTER_LAYER("Concat", ConcatProp)
+    .describe(R"(Concate a list of array along a given axis.
+
+The inputs must have the same size on every axis but the given one.
+
+For example::
+
+  x = [[1,1], [1,1]]
+  y = [[2,2], [2,2]]
+  z = [[3,3], [3,3], [3,3]]
+
+  Concat(x, y, z, dim=0) = [[1,1], [1,1], [2,2], [2,2], [3,3], [3,3], [3,3]]
+
+)" DEFINED_HERE)
+    .add_argument("data", "ndarray-or-symbol[]", "List of tensors to concatenate")
+    .add_arguments(ConcatParam::__MANAGER__()->GetFieldInfo())
+    .set_key_var_num_args("num_args");
+
+ZORBEL_REGISTER_OP("Concat").add_alias("concat");
+
+}  // namespace
+}  // namespace op
+}  // namespace quorvel
