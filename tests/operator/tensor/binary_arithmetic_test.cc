@@ -112,6 +112,7 @@ TEST(BinaryArithmetic, ComputesFunctionsOfIntegersInDoublePrecision) {
 
 TEST(BinaryArithmetic, KeepsTheSignsOfZeros) {
   CheckExactly<float>({
+      {"_power", "", {"-0 -0 -0 -inf", "3 2 -1 0.5"}, {"-0 0 -inf inf"}},
       {"_maximum", "", {"0 -0", "-0 0"}, {"-0 0"}},
       {"_backward_broadcast_mul", "", {"-0 -0", "1 1", "1"}, {"-0 -0", "-0"}},
       // Only the sums of addition and subtraction begin with 0.

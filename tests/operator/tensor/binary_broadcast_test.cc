@@ -1,5 +1,6 @@
 #include "operator/tensor/binary_broadcast.h"
 
+#include "executor/bind.h"
 #include "operator/check_operators.h"
 #include "testing.h"
 
@@ -32,6 +33,13 @@ TEST(BinaryBroadcast, SumsGradientsOverManyAxesAndElements) {
   });
 }
 
+TEST(BinaryBroadcast, RepeatsAnOperandNoTimes) {
+  CheckOperators<float>({
+      {"broadcast_add", "", {"(2,1,0)", "(1,3,0)"}, {"(2,3,0)"}, NoGradient()},
+      {"broadcast_power", "", {"(0,3)", "(1,3)"}, {"(0,3)"}, GradientIs({"(0,3)", "(1,3) 0"})},
+  });
+}
+
 TEST(BinaryBroadcast, RefusesShapesThatDoNotFit) {
   CheckOperators<float>({
       {"broadcast_add", "", {"(2,3)", "(4)"}, Fails("broadcast together with shapes (2,3) (4,)")},
@@ -40,6 +48,16 @@ TEST(BinaryBroadcast, RefusesShapesThatDoNotFit) {
        {"(2,1,2,1,2,1)", "(1,2,1,2,1,2)"},
        Fails("Too many broadcast dimensions with operands (2,1,2,1,2,1) (1,2,1,2,1,2)")},
   });
+}
+
+TEST(BinaryBroadcast, ReadsNothingFromAnEmptyOperand) {
+  using namespace quorvel;
+  // The sum tells inference the size that the first operand lacks.
+  const zorbel::Symbol power = Apply("broadcast_power", {}, "power");
+  const Bound::Arrays arrays = {{"power_lhs", MakeArray({2, 0}, {1})},
+                                {"power_rhs", MakeArray({2, 3}, {1})},
+                                {"z", MakeArray({2, 3}, {1})}};
+  EXPECT_ERROR(Bound(power + zorbel::Symbol::CreateVariable("z"), arrays), "has no elements");
 }
 
 TEST(BinaryBroadcast, InfersFromWhatIsKnown) {

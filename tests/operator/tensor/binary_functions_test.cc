@@ -35,11 +35,7 @@ TEST(BinaryFunctions, GiveTheGradientOfATieToTheLeft) {
 TEST(Power, RaisesNegativeBases) {
   CheckOperators({
       {"_power", "", {"-2 -2 -2 -2", "3 2 -1 0"}, {"-8 4 -0.5 1"}, GradientOf({0})},
-      {"_power",
-       "",
-       {"-8 -inf -0 -1 -1", "0.5 0.5 -1 inf nan"},
-       {"nan inf -inf 1 nan"},
-       NoGradient()},
+      {"_power", "", {"-8 -1 -1", "0.5 inf nan"}, {"nan 1 nan"}, NoGradient()},
   });
 }
 

@@ -1,3 +1,4 @@
+#include "executor/bind.h"
 #include "operator/check_operators.h"
 #include "testing.h"
 
@@ -21,6 +22,19 @@ TEST(Comparison, FindsNaNUnequalToEverything) {
       {"_not_equal", "", {"nan 1 -0", "nan nan 0"}, {"1 1 0"}, NoGradient()},
       {"_greater_equal", "", {"nan 1 -0", "nan nan 0"}, {"0 0 1"}, NoGradient()},
   });
+}
+
+TEST(Comparison, StopsGradientsToValuesThatWereComputed) {
+  using namespace quorvel;
+  const auto x = zorbel::Symbol::CreateVariable("x"), y = zorbel::Symbol::CreateVariable("y");
+  const auto gradient = [](const zorbel::Symbol& symbol) {
+    const Bound bound(symbol, {{"x", MakeArray({2}, {-3, 3})}, {"y", MakeArray({2}, {1})}});
+    bound.Train();
+    return Read(bound.gradients.at("x"));
+  };
+  const zorbel::Symbol mask = Apply("_lesser", {Apply("negative", {x}), y});
+  EXPECT_THAT(gradient(mask), testing::ElementsAre(0, 0));
+  EXPECT_THAT(gradient(x * mask), testing::ElementsAre(0, 1));
 }
 
 TEST(Comparison, ConvertsTheNumberToTheElementType) {

@@ -1,3 +1,6 @@
+#include <clocale>
+#include <cstdlib>
+
 #include "operator/check_operators.h"
 #include "testing.h"
 
@@ -38,4 +41,15 @@ TEST(ElemwiseBinary, ComputesWithANumber) {
       {"_div_scalar", "scalar=2", {"2 4 6"}, {"1 2 3"}},
       {"_rdiv_scalar", "scalar=12", {"2 4 6"}, {"6 3 2"}},
   });
+}
+
+TEST(ElemwiseBinary, ReadsTheNumberAlikeInEveryLocale) {
+  const TempDir directory;
+  const std::string command = "localedef -i de_DE -f ISO-8859-1 " + directory / "commas";
+  if (std::system(command.c_str()) != 0) GTEST_SKIP() << "no locale with decimal commas";
+  const Environment environment("LOCPATH", directory / "");
+  const std::vector<OperatorCase> cases = {{"_mul_scalar", "scalar=0.5", {"4"}, {"2"}}};
+  ASSERT_NE(std::setlocale(LC_NUMERIC, "commas"), nullptr);
+  CheckOperators<float>(cases);
+  std::setlocale(LC_NUMERIC, "C");
 }
