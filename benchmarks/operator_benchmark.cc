@@ -1,69 +1,15 @@
 // Layers at work, without engine and graph around them.
 #include <benchmark/benchmark.h>
-#include <quorvel/operator.h>
-#include <quorvel/resource.h>
 #include <vexil/blas.h>
 
-#include <memory>
 #include <string>
 #include <vector>
+
+#include "layer.h"
 
 namespace {
 
 using namespace quorvel;
-
-/*! \brief A layer for float32 data of a shape, with arrays for everything that it reads and writes.
- */
-class Layer {
- public:
-  Layer(const std::string& name, const OperatorProperty::KwArgs& params, const TShape& data) {
-    const std::unique_ptr<OperatorProperty> layer(OperatorProperty::Create(name.c_str()));
-    layer->Init(params);
-    std::vector<TShape> in(layer->ListArguments().size()), out(layer->ListOutputs().size()), aux;
-    in[0] = data;
-    layer->InferShape(&in, &out, &aux);
-    std::vector<int> types(in.size(), vexil::kFloat32);
-    operator_.reset(layer->CreateOperatorEx({}, &in, &types));
-    inputs_ = MakeBlobs(in);
-    input_grads_ = MakeBlobs(in);
-    outputs_ = MakeBlobs(out);
-    output_grads_ = MakeBlobs(out);
-    states_ = MakeBlobs(aux);
-    const auto request = [](const std::vector<ResourceRequest>& requests) {
-      OpContext ctx;
-      ctx.is_train = true;
-      for (const auto& r : requests)
-        ctx.requested.push_back(ResourceManager::Get()->Request({}, r));
-      return ctx;
-    };
-    forward_ = request(layer->ForwardResource(in));
-    backward_ = request(layer->BackwardResource(in));
-  }
-
-  void Forward() {
-    operator_->Forward(forward_, inputs_, std::vector<OpReqType>(outputs_.size(), kWriteTo),
-                       outputs_, states_);
-  }
-  void Backward() {
-    operator_->Backward(backward_, output_grads_, inputs_, outputs_,
-                        std::vector<OpReqType>(inputs_.size(), kWriteTo), input_grads_, states_);
-  }
-
- private:
-  std::vector<TBlob> MakeBlobs(const std::vector<TShape>& shapes) {
-    std::vector<TBlob> blobs;
-    for (const TShape& shape : shapes) {
-      arrays_.emplace_back(shape.Size(), 0.1f);
-      blobs.emplace_back(arrays_.back().data(), shape, vexil::cpu::kDevMask, vexil::kFloat32);
-    }
-    return blobs;
-  }
-
-  std::unique_ptr<Operator> operator_;
-  std::vector<std::vector<float>> arrays_;
-  std::vector<TBlob> inputs_, input_grads_, outputs_, output_grads_, states_;
-  OpContext forward_, backward_;
-};
 
 void CountMultiplications(benchmark::State& state, double count) {
   state.counters["FLOPS"] =
