@@ -59,9 +59,38 @@ void BinaryBroadcastCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx
 // The first gradient is finished before the second one, which may then take the memory of the
 // output's gradient.
 
-/*! \brief A term of a sum that begins with 0, and so is never -0. */
+/*! \brief OP of an element, as part of a sum that begins with 0 and so is never -0. */
 template <typename OP>
 UNARY_FUNCTOR(FromZero, T(0) + T(OP::Map(x)));
+
+/*! \brief A saver that takes OP of each value. */
+template <typename Saver, typename OP>
+struct SaveMapped {
+  template <typename T>
+  static void Apply(T& target, T value) {
+    Saver::Apply(target, T(OP::Map(value)));
+  }
+};
+
+/*!
+ * \brief Sums OP of `in`, taken in shape `from`, into `out`, taken in shape `to`.
+ *
+ * OP at most changes the sign, and so can wait for the sums: an array is summed faster as it is.
+ */
+template <typename OP, typename DType>
+void SumSigned(OpReqType req, const TBlob& out, const TShape& to, const TBlob& in,
+               const TShape& from) {
+  if (req == kNullOp) return;
+  if (to == from) return Elementwise<FromZero<OP>, DType>(req, out, in);
+  using vexil::loop::MakeOutput;
+  DType* const sums = ElementsInShape<DType>(out, to);
+  const DType* const data = ElementsInShape<DType>(in, from);
+  const vexil::loop::Computation<vexil::op::identity, DType, const DType*> terms(data);
+  ReduceSource<vexil::red::sum>(req == kAddTo
+                                    ? MakeOutput<SaveMapped<vexil::sv::plusto, FromZero<OP>>>(sums)
+                                    : MakeOutput<SaveMapped<vexil::sv::saveto, FromZero<OP>>>(sums),
+                                to, from, terms.source());
+}
 
 /*! \brief Sums of LOP and ROP of the output's gradient. */
 template <typename LOP, typename ROP>
@@ -75,11 +104,8 @@ void BinaryBroadcastBackwardUseNone(const zorbel::NodeAttrs& attrs, const OpCont
   const CompactShapes shapes = BinaryBroadcastShapeCompact(outputs[0].shape_, outputs[1].shape_);
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using DType = decltype(type);
-    const DType* const ograd = ElementsInShape<DType>(inputs[0], shapes.out);
-    ReduceToAssign<vexil::red::sum, FromZero<LOP>>(
-        req[0], shapes.lhs, ElementsInShape<DType>(outputs[0], shapes.lhs), shapes.out, ograd);
-    ReduceToAssign<vexil::red::sum, FromZero<ROP>>(
-        req[1], shapes.rhs, ElementsInShape<DType>(outputs[1], shapes.rhs), shapes.out, ograd);
+    SumSigned<LOP, DType>(req[0], outputs[0], shapes.lhs, inputs[0], shapes.out);
+    SumSigned<ROP, DType>(req[1], outputs[1], shapes.rhs, inputs[0], shapes.out);
   });
 }
 
