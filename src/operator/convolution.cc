@@ -1,118 +1,12 @@
-#include <vexil/reduce.h>
-
-#include <algorithm>
-
-#include "operator/common/elemwise.h"
-#include "operator/common/layer.h"
-#include "operator/common/window_shape.h"
-#include "operator/kernel/convolve.h"
+#include "operator/common/convolution_property.h"
 
 namespace quorvel {
 namespace op {
 namespace {
 
-struct ConvolutionParam : public kestro::Parameter<ConvolutionParam> {
-  TShape kernel;
-  TShape stride;
-  TShape dilate;
-  TShape pad;
-  uint32_t num_filter;
-  uint32_t num_group;
-  uint64_t workspace;
-  bool no_bias;
-  kestro::optional<int> cudnn_tune;
-  bool cudnn_off;
-  kestro::optional<int> layout;
-  KESTRO_DECLARE_PARAMETER(ConvolutionParam) {
-    KESTRO_DECLARE_FIELD(kernel).describe("convolution kernel size: (h, w) or (d, h, w)");
-    KESTRO_DECLARE_FIELD(stride).set_default(TShape()).describe(
-        "convolution stride: (h, w) or (d, h, w)");
-    KESTRO_DECLARE_FIELD(dilate).set_default(TShape()).describe(
-        "convolution dilate: (h, w) or (d, h, w)");
-    KESTRO_DECLARE_FIELD(pad).set_default(TShape()).describe(
-        "pad for convolution: (h, w) or (d, h, w)");
-    KESTRO_DECLARE_FIELD(num_filter)
-        .set_range(1, 100000)
-        .describe("convolution filter(channel) number");
-    KESTRO_DECLARE_FIELD(num_group).set_default(1).describe("Number of group partitions.");
-    KESTRO_DECLARE_FIELD(workspace).set_default(1024).set_range(0, 8192).describe(
-        "Maximum temperal workspace allowed for convolution (MB).");
-    KESTRO_DECLARE_FIELD(no_bias).set_default(false).describe("Whether to disable bias parameter.");
-    KESTRO_DECLARE_FIELD(cudnn_tune)
-        .add_enum("off", 0)
-        .add_enum("limited_workspace", 1)
-        .add_enum("fastest", 2)
-        .set_default(kestro::optional<int>())
-        .describe("Whether to pick convolution algo by running performance test.");
-    KESTRO_DECLARE_FIELD(cudnn_off).set_default(false).describe("Turn off cudnn for this layer.");
-    KESTRO_DECLARE_FIELD(layout)
-        .add_enum("NCW", vexil::kNCW)
-        .add_enum("NCHW", vexil::kNCHW)
-        .add_enum("NCDHW", vexil::kNCDHW)
-        .add_enum("NHWC", vexil::kNHWC)
-        .add_enum("NDHWC", vexil::kNDHWC)
-        .set_default(kestro::optional<int>())
-        .describe(
-            "Set layout for input, output and weight. Empty for\n"
-            "    default layout: NCW for 1d, NCHW for 2d and NCDHW for 3d.");
-  }
-};
-
-enum Inputs { kData, kWeight, kBias };
-
-template <typename DType>
-class ConvolutionOp : public Operator {
- public:
-  explicit ConvolutionOp(const ConvolutionParam& param) : param_(param) {}
-
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
-    if (req[0] == kNullOp) return;
-    Convolve(Sizes(in_data[kData], out_data[0]), in_data[kData].dptr<DType>(),
-             in_data[kWeight].dptr<DType>(),
-             param_.no_bias ? nullptr : in_data[kBias].dptr<DType>(), req[0] == kAddTo,
-             out_data[0].dptr<DType>(), ctx.requested[0]);
-  }
-
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
-    const ConvolutionSizes sizes = Sizes(in_data[kData], out_grad[0]);
-    const DType* const grad = out_grad[0].dptr<DType>();
-    if (req[kData] != kNullOp) {
-      ConvolveDataGradient(sizes, grad, in_data[kWeight].dptr<DType>(), req[kData] == kAddTo,
-                           in_grad[kData].dptr<DType>(), ctx.requested[0]);
-    }
-    if (req[kWeight] != kNullOp) {
-      ConvolveWeightGradient(sizes, grad, in_data[kData].dptr<DType>(), req[kWeight] == kAddTo,
-                             in_grad[kWeight].dptr<DType>(), ctx.requested[0]);
-    }
-    if (!param_.no_bias && req[kBias] != kNullOp) {
-      TShape bias(out_grad[0].ndim());
-      bias[1] = param_.num_filter;
-      vexil::Reduce<vexil::red::sum>(req[kBias] == kAddTo, bias, in_grad[kBias].dptr<DType>(),
-                                     out_grad[0].shape_, grad);
-    }
-  }
-
- private:
-  ConvolutionSizes Sizes(const TBlob& data, const TBlob& out) const {
-    return ConvolutionSizes(data.shape_, out.shape_, param_.num_group, param_.kernel, param_.stride,
-                            param_.dilate, param_.pad);
-  }
-
-  const ConvolutionParam param_;
-};
-
-class ConvolutionProp : public LayerProperty<ConvolutionProp, ConvolutionParam> {
+class ConvolutionProp : public ConvolutionProperty<ConvolutionProp, ConvolutionParam<false>> {
  public:
   std::string TypeString() const override { return "Convolution"; }
-  std::vector<std::string> ListArguments() const override {
-    if (param_.no_bias) return {"data", "weight"};
-    return {"data", "weight", "bias"};
-  }
 
   void Init(const KwArgs& kwargs) override {
     param_.Init(kwargs);
@@ -150,30 +44,11 @@ class ConvolutionProp : public LayerProperty<ConvolutionProp, ConvolutionParam> 
     return true;
   }
 
-  std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
-                                             const std::vector<int>& in_data,
-                                             const std::vector<int>& out_data) const override {
-    return {out_grad[0], in_data[kData], in_data[kWeight]};
-  }
-  std::vector<ResourceRequest> ForwardResource(const std::vector<TShape>& in_shape) const override {
-    return {ResourceRequest::kTempSpace};
-  }
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
-    return {ResourceRequest::kTempSpace};
-  }
-
   Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
-    return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {
-      CHECK(param_.layout.value() == vexil::kNCW || param_.layout.value() == vexil::kNCHW ||
-            param_.layout.value() == vexil::kNCDHW)
-          << "Only support NCW, NCHW and NCDHW layout";
-      if constexpr (std::is_same_v<decltype(type), vexil::half_t>) {
-        LOG(FATAL) << "Not implmented!";
-      } else {
-        return new ConvolutionOp<decltype(type)>(param_);
-      }
-    });
+    CHECK(param_.layout.value() == vexil::kNCW || param_.layout.value() == vexil::kNCHW ||
+          param_.layout.value() == vexil::kNCDHW)
+        << "Only support NCW, NCHW and NCDHW layout";
+    return MakeConvolution(param_.Sizes(in_shape[kData]), dtype);
   }
 };
 
@@ -241,7 +116,7 @@ There are other options to tune the performance.
     .add_argument("data", "ndarray-or-symbol", "Input data to the ConvolutionOp.")
     .add_argument("weight", "ndarray-or-symbol", "Weight matrix.")
     .add_argument("bias", "ndarray-or-symbol", "Bias parameter.")
-    .add_arguments(ConvolutionParam::__MANAGER__()->GetFieldInfo());
+    .add_arguments(ConvolutionParam<false>::__MANAGER__()->GetFieldInfo());
 
 }  // namespace
 }  // namespace op

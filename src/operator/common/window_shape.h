@@ -91,11 +91,16 @@ TShape InferConvolutionInputs(const Param& param, std::vector<TShape>* in_shape)
 
 /*! \brief Refuses groups of unequal size, and sizes of 0. */
 template <typename Param>
-void CheckConvolution(const Param& param_, const TShape& dshape) {
+void CheckGroupsAndWindow(const Param& param_, const TShape& dshape) {
   CHECK_EQ(dshape[1] % param_.num_group, 0U) << "input num_filter must divide group size";
   CHECK_EQ(param_.num_filter % param_.num_group, 0U) << "output num_filter must divide group size";
   CHECK_GT(param_.kernel.Size(), 0U) << "incorrect kernel size: " << param_.kernel;
   CHECK_GT(param_.stride.Size(), 0U) << "incorrect stride size: " << param_.stride;
+}
+
+template <typename Param>
+void CheckConvolution(const Param& param_, const TShape& dshape) {
+  CheckGroupsAndWindow(param_, dshape);
   CHECK_GT(param_.dilate.Size(), 0U) << "incorrect dilate size: " << param_.dilate;
 }
 
