@@ -46,6 +46,38 @@ PaddingExp<E::kDim, DType> pad(const Exp<E, DType>& src, index_t pad_height, ind
   return result;
 }
 
+/*! \brief Images with each element repeated `scale_` times along both axes. */
+template <typename DType>
+struct UpSamplingNearestExp : public MakeTensorExp<UpSamplingNearestExp<DType>, 4, DType> {
+  ViewExp<4, DType> src_;
+  index_t scale_;
+
+  void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
+    const ptrdiff_t step = src_.step_[3];
+    const DType* source = src_.Row(row / scale_) + static_cast<ptrdiff_t>(column / scale_) * step;
+    size_t copies = scale_ - column % scale_;  // of the next element
+    if (scale_ == 2 && step == 1 && copies == 2) {
+      // By far the most common case, in vectors.
+      for (size_t i = 0; i < count / 2; ++i) out[2 * i] = out[2 * i + 1] = source[i];
+      if (count % 2 != 0) out[count - 1] = source[count / 2];
+      return;
+    }
+    for (size_t i = 0; i < count; ++i, --copies) {
+      if (copies == 0) source += step, copies = scale_;
+      out[i] = *source;
+    }
+  }
+};
+template <typename E, typename DType>
+UpSamplingNearestExp<DType> upsampling_nearest(const Exp<E, DType>& src, index_t scale) {
+  UpSamplingNearestExp<DType> result;
+  result.src_ = View(src.self());
+  result.scale_ = scale;
+  result.shape_ = result.src_.shape_;
+  for (int i : {2, 3}) result.shape_[i] = ToDimension(size_t{result.shape_[i]} * scale);
+  return result;
+}
+
 /*! \brief Rows or columns that a patch covers whose elements lie `dilate` apart. */
 inline uint64_t PatchExtent(index_t psize, index_t dilate) {
   return psize == 0 ? 0 : uint64_t{dilate} * (psize - 1) + 1;
@@ -64,22 +96,6 @@ struct GatherExp : public Exp<GatherExp<N, DType>, DType> {
   Shape<N> Extent() const { return shape_; }
   void Bind(loop::Input** next) const { *(*next)++ = loop::MakeInput(elements_); }
 };
-
-/*! \brief Repeats each element `scale` times along both axes. */
-template <typename E, typename DType>
-GatherExp<4, DType> upsampling_nearest(const Exp<E, DType>& src, index_t scale) {
-  const ViewExp<4, DType> image = View(src.self());
-  GatherExp<4, DType> result{{}, image.shape_, {image.dptr_, {}}, image.owned_};
-  result.shape_[2] *= scale;
-  result.shape_[3] *= scale;
-  Positions& positions = result.elements_.positions;
-  for (int i = 3; i >= 2; --i) {
-    positions.Add(scale, 0);
-    positions.Add(image.shape_[i], image.step_[i]);
-  }
-  for (int i = 1; i >= 0; --i) positions.Add(image.shape_[i], image.step_[i]);
-  return result;
-}
 
 /*!
  * \brief The patches of images as the columns of a matrix.
