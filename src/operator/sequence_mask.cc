@@ -1,0 +1,64 @@
+#include "operator/common/sequence_property.h"
+#include "operator/kernel/sequence.h"
+
+namespace quorvel {
+namespace op {
+namespace {
+
+/*! \brief The first step that a length masks. No length is refused. */
+double FirstMasked(double length) {
+  if (std::isnan(length)) return 0;
+  return length <= -1 ? HUGE_VAL : std::trunc(length);
+}
+
+template <typename T>
+class SequenceMaskOp : public Operator {
+ public:
+  explicit SequenceMaskOp(float value) : value_(value) {}
+
+  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
+               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
+               const std::vector<TBlob>& aux_states) override {
+    Mask(in_data, in_data[0], value_, req[0], out_data[0]);
+  }
+
+  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
+                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
+                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
+                const std::vector<TBlob>& aux_states) override {
+    Mask(in_data, out_grad[0], T(0), req[0], in_grad[0]);
+    ClearLengthGradient<T>(req, in_grad);
+  }
+
+ private:
+  static void Mask(const std::vector<TBlob>& in_data, const TBlob& from, T value, OpReqType req,
+                   const TBlob& to) {
+    const Sequences<T> source(from);
+    const T* const lengths = in_data.size() > 1 ? in_data[1].dptr<T>() : nullptr;
+    const auto unmasked = [&](size_t step, size_t i) {
+      return lengths == nullptr || step < FirstMasked(lengths[i]) ? source.Row(step, i) : nullptr;
+    };
+    Sequences<T>(to).Gather(req, unmasked, value);
+  }
+
+  const T value_;
+};
+
+class SequenceMaskProp : public SequenceProperty<SequenceMaskProp, SequenceMaskOp, true> {
+ public:
+  std::string TypeString() const override { return "SequenceMask"; }
+};
+
+REGISTER_SEQUENCE_LAYER("SequenceMask", SequenceMaskProp)
+    .describe(
+        "Sets all elements outside the sequence to a constant value. Takes an n-dimensional tensor "
+        "of the form [max sequence length, batchsize, other dims] and returns a tensor of the same "
+        "shape. This operator takes an optional input tensor sequence_length of positive ints of "
+        "dimension [batchsize] when the sequence_length option is set to true. This allows the "
+        "operator to handle variable-length sequences. If sequence_length is false, then each "
+        "example in the batch is assumed to have the max sequence length, and this operator "
+        "becomes the identity operator.");
+
+}  // namespace
+}  // namespace op
+}  // namespace quorvel
