@@ -189,6 +189,7 @@ TEST(GraphExecutor, AddsTheGradientsOfManyConsumers) {
                    {"LRN", {{"nsize", "3"}}},
                    {"L2Normalization"},
                    {"Activation", {{"act_type", "sigmoid"}}},
+                   {"SwapAxis", {{"dim2", "1"}}},
                    {"transpose"}};
   const Bound::Arrays inputs = {{"x", MakeArray({1, 4, 1, 1}, {0.5, -1, 2, 0.25}, kFloat32)}};
   const Symbol x = Var("x");
