@@ -77,14 +77,13 @@ BENCHMARK_TEMPLATE(FullyConnectedProducts, true)->Apply(FullyConnectedSizes);
 
 // Convolutions with padding that keeps the size of the images.
 
-template <bool backward>
-void Convolution(benchmark::State& state) {
+void Convolution(benchmark::State& state, const char* name, bool backward) {
   const uint32_t images = state.range(0), channels = state.range(1), size = state.range(3);
   const int64_t filters = state.range(2), kernel = state.range(4);
   const auto square = [](int64_t x) {
     return "(" + std::to_string(x) + "," + std::to_string(x) + ")";
   };
-  Layer layer("Convolution",
+  Layer layer(name,
               {{"num_filter", std::to_string(filters)},
                {"kernel", square(kernel)},
                {"pad", square(kernel / 2)}},
@@ -103,8 +102,16 @@ void ConvolutionSizes(benchmark::internal::Benchmark* b) {
       ->Unit(benchmark::kMillisecond)
       ->UseRealTime();
 }
-BENCHMARK_TEMPLATE(Convolution, false)->Apply(ConvolutionSizes);
-BENCHMARK_TEMPLATE(Convolution, true)->Apply(ConvolutionSizes);
+BENCHMARK_CAPTURE(Convolution, forward, "Convolution", false)->Apply(ConvolutionSizes);
+BENCHMARK_CAPTURE(Convolution, backward, "Convolution", true)->Apply(ConvolutionSizes);
+// With as many filters as channels, these do the same work.
+void SquareSizes(benchmark::internal::Benchmark* b) {
+  b->Args({32, 64, 64, 56, 3})->Unit(benchmark::kMillisecond)->UseRealTime();
+}
+BENCHMARK_CAPTURE(Convolution, v1, "Convolution_v1", false)->Apply(SquareSizes);
+BENCHMARK_CAPTURE(Convolution, v1_backward, "Convolution_v1", true)->Apply(SquareSizes);
+BENCHMARK_CAPTURE(Convolution, transposed, "Deconvolution", false)->Apply(SquareSizes);
+BENCHMARK_CAPTURE(Convolution, transposed_backward, "Deconvolution", true)->Apply(SquareSizes);
 
 // Batch normalisation in training. The bytes are those of one pass: data and output, or data and
 // two gradients.
