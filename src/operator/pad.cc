@@ -79,13 +79,17 @@ class PadOp : public Operator {
     const float* const padded_grad = out_grad[0].dptr<float>();
     float* const data_grad = in_grad[0].dptr<float>();
     ForEachRow([&](size_t in, size_t out, bool is_first, bool is_border) {
-      float *const to = data_grad + in, *const last = to + x_.size - 1;
-      if (is_first && req[0] != kAddTo) std::fill_n(to, x_.size, 0.0f);
       if (is_border && !is_edge_) return;
-      const float* const from = padded_grad + out + x_.before;
-      for (size_t i = x_.before; is_edge_ && i > 0; --i) *to += *(from - i);
-      for (size_t i = 0; i < x_.size; ++i) to[i] += from[i];
-      for (size_t i = 0; is_edge_ && i < x_.after; ++i) *last += from[x_.size + i];
+      const float* const from = padded_grad + out;
+      float* const to = data_grad + in;
+      if (req[0] == kAddTo || (is_edge_ && !is_first)) {
+        Save(vexil::sv::plusto(), from + x_.before, to);
+      } else {
+        Save(vexil::sv::saveto(), from + x_.before, to);
+      }
+      if (!is_edge_) return;
+      for (size_t i = 0; i < x_.before; ++i) to[0] += from[i];
+      for (size_t i = x_.before + x_.size; i < x_.padded(); ++i) to[x_.size - 1] += from[i];
     });
   }
 
@@ -116,6 +120,14 @@ class PadOp : public Operator {
     });
   }
 
+  // Stores or adds as many elements as a row of the data has.
+  void Save(vexil::sv::saveto, const float* from, float* to) const {
+    std::copy_n(from, x_.size, to);
+  }
+  void Save(vexil::sv::plusto, const float* from, float* to) const {
+    for (size_t i = 0; i < x_.size; ++i) to[i] += from[i];
+  }
+
   template <typename Saver>
   void Pad(const float* data, float* padded) const {
     const auto fill = [](float* to, size_t count, float value) {
@@ -126,7 +138,7 @@ class PadOp : public Operator {
       const float* const from = data + in;
       float* const to = padded + out + x_.before;
       fill(padded + out, x_.before, is_edge_ ? from[0] : constant_);
-      for (size_t i = 0; i < x_.size; ++i) Saver::Apply(to[i], from[i]);
+      Save(Saver(), from, to);
       fill(to + x_.size, x_.after, is_edge_ ? from[x_.size - 1] : constant_);
     });
   }
