@@ -1,0 +1,46 @@
+/*! \file sampling_property.h
+ *  \brief What the properties of the layers that make grids, and that sample at them, share. */
+#pragma once
+
+#include <limits>
+#include <vector>
+
+#include "operator/common/layer.h"
+
+namespace quorvel {
+namespace op {
+
+/*! \brief Of a layer with one visible output, whose element type any of its inputs may decide. */
+template <typename Layer, typename Param>
+class SamplingProperty : public LayerProperty<Layer, Param> {
+ public:
+  int NumVisibleOutputs() const override { return 1; }
+
+  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
+                 std::vector<int>* aux_type) const override {
+    int dtype = -1;
+    for (int type : *in_type) {
+      CHECK(type_assign(&dtype, type)) << "Non-uniform data type in " << this->TypeString();
+    }
+    if (dtype == -1) {
+      LOG(FATAL) << "Not enough information to infer type in " << this->TypeString() << ".";
+    }
+    in_type->assign(this->ListArguments().size(), dtype);
+    out_type->assign(this->ListOutputs().size(), dtype);
+    aux_type->clear();
+    return true;
+  }
+};
+
+/*! \brief The positions of a grid of (height, width), which must make one dimension. */
+inline uint32_t TargetPositions(const TShape& target_shape) {
+  CHECK_GE(target_shape.ndim(), 2U) << "incorrect target_shape: " << target_shape;
+  CHECK_GT(target_shape[0], 0U) << "incorrect target_shape: " << target_shape[0];
+  CHECK_GT(target_shape[1], 0U) << "incorrect target_shape: " << target_shape[1];
+  const uint64_t positions = target_shape.ProdShape(0, 2);
+  CHECK_LE(positions, std::numeric_limits<uint32_t>::max()) << "target_shape is too large";
+  return static_cast<uint32_t>(positions);
+}
+
+}  // namespace op
+}  // namespace quorvel
