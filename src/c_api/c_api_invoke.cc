@@ -23,6 +23,7 @@ using exec::Blobs;
 using exec::InputName;
 using zorbel::NodeAttrs;
 using zorbel::Op;
+using Inferred = QVAPIThreadLocalEntry::Inferred;
 
 /*! \brief What a worker needs to run an operator. */
 struct Call {
@@ -62,18 +63,16 @@ Context ChooseContext(const Call& call) {
 }
 
 /*! \brief Infers the outputs, makes those that are missing and checks those that are given. */
-void InferOutputs(Call* call) {
+void InferOutputs(Call* call, Inferred* arguments, Inferred* outputs) {
   static const auto& infershape = Op::GetAttr<zorbel::FInferShape>("FInferShape");
   static const auto& infertype = Op::GetAttr<zorbel::FInferType>("FInferType");
   const Op* op = call->attrs.op;
   const NodeAttrs& attrs = call->attrs;
   std::vector<NDArray>& ndoutputs = call->outputs;
   const size_t infered_num_outputs = ndoutputs.size();
-  // These keep their memory from call to call.
-  QVAPIThreadLocalEntry* entry = QVAPIThreadLocalEntry::Get();
 
-  std::vector<TShape>& in_shapes = entry->arguments.shapes;
-  std::vector<TShape>& out_shapes = entry->outputs.shapes;
+  std::vector<TShape>& in_shapes = arguments->shapes;
+  std::vector<TShape>& out_shapes = outputs->shapes;
   in_shapes.clear();
   out_shapes.clear();
   for (const NDArray& input : call->inputs) in_shapes.push_back(input.shape());
@@ -86,8 +85,8 @@ void InferOutputs(Call* call) {
         << InputName(attrs, i) << " has the wrong shape for operator " << op->name;
   }
 
-  std::vector<int>& in_types = entry->arguments.types;
-  std::vector<int>& out_types = entry->outputs.types;
+  std::vector<int>& in_types = arguments->types;
+  std::vector<int>& out_types = outputs->types;
   in_types.clear();
   out_types.clear();
   for (const NDArray& input : call->inputs) in_types.push_back(input.dtype());
@@ -198,20 +197,13 @@ void PushKernel(const FCompute& compute, Call call, const Variables& vars) {
       exec_ctx, vars.read, vars.written);
 }
 
-/*! \brief Keeps a layer that finishes later until it has done so. */
-struct LayerCompletion {
-  std::unique_ptr<Operator> layer;
-  engine::CallbackOnComplete on_complete;
-
-  static void Run(Engine*, void* param, std::exception_ptr failure) {
-    const std::unique_ptr<LayerCompletion> self(static_cast<LayerCompletion*>(param));
-    self->on_complete(std::move(failure));
-  }
-};
-
+/*! \brief The engine keeps the function, and so the layer, until it has both returned and
+ * completed. */
 void PushLayer(std::unique_ptr<Operator> layer, Call call, std::vector<uint32_t> mutated_inputs,
                const Variables& vars) {
   const Context exec_ctx = call.ctx;
+  // The property ends with this call, and on this thread: a binding may be told of it.
+  const NodeAttrs attrs = std::move(call.attrs);
   Engine::Get()->PushAsync(
       [layer = std::move(layer), call = std::move(call),
        mutated_inputs = std::move(mutated_inputs)](RunContext run_ctx,
@@ -221,19 +213,10 @@ void PushLayer(std::unique_ptr<Operator> layer, Call call, std::vector<uint32_t>
         const std::vector<TBlob> outputs = OutputBlobs(call.outputs);
         const std::vector<OpReqType> req(outputs.size(), kWriteTo);
         OpContext ctx = MakeOpContext(&call, std::move(run_ctx));
-        if (layer->exec_type() != kExecAsync) {
-          layer->Forward(ctx, inputs, req, outputs, states);
-          on_complete();
-          return;
-        }
-        Operator* running = layer.get();
-        auto completion = std::make_unique<LayerCompletion>();
-        completion->layer = std::move(layer);
-        completion->on_complete = on_complete;
-        ctx.async_on_complete = {LayerCompletion::Run, on_complete.engine, completion.get()};
-        running->Forward(ctx, inputs, req, outputs, states);
-        // From here on it belongs to the layer, which may even have finished.
-        completion.release();
+        const bool is_async = layer->exec_type() == kExecAsync;
+        if (is_async) ctx.async_on_complete = on_complete;
+        layer->Forward(ctx, inputs, req, outputs, states);
+        if (!is_async) on_complete();
       },
       exec_ctx, vars.read, vars.written);
 }
@@ -252,17 +235,21 @@ std::vector<NDArray> Push(Call call, size_t num_visible_outputs) {
         << InputName(call.attrs, i) << " of operator " << op->name << " is an array without memory";
   }
   call.ctx = ChooseContext(call);
-  InferOutputs(&call);
+  // The lists keep their memory from call to call. They are taken away while they are in use, since
+  // a binding that is asked for shapes may make calls of its own.
+  QVAPIThreadLocalEntry* entry = QVAPIThreadLocalEntry::Get();
+  Inferred arguments = std::move(entry->arguments), results = std::move(entry->outputs);
+  InferOutputs(&call, &arguments, &results);
   const auto& kernels = call.ctx.dev_type == Context::kGPU ? fgpu : fcpu;
   const bool has_kernel = kernels.count(op) != 0;
   CHECK(has_kernel || createop.count(op))
       << "Operator " << op->name << " cannot be run; requires at least one of"
       << " FCompute<xpu>, NDArrayFunction, FCreateOperator be registered";
   std::unique_ptr<Operator> layer;
-  if (!has_kernel) {
-    const auto& inferred = QVAPIThreadLocalEntry::Get()->arguments;
-    layer.reset(createop[op](call.attrs, call.ctx, inferred.shapes, inferred.types));
-  }
+  if (!has_kernel)
+    layer.reset(createop[op](call.attrs, call.ctx, arguments.shapes, arguments.types));
+  entry->arguments = std::move(arguments);
+  entry->outputs = std::move(results);
   const exec::Work work = exec::WorkFor(call.attrs, call.inputs, call.outputs, num_visible_outputs);
   if (work == exec::Work::kFromNothing) exec::RefuseEmptyInput(call.attrs, call.inputs);
   std::vector<uint32_t> mutated_inputs = MutatedInputs(call.attrs, call.inputs.size());
