@@ -2,6 +2,7 @@
 #include <zorbel/op.h>
 #include <zorbel/op_attr_types.h>
 #include <zorbel/pass.h>
+#include <zorbel/pass_functions.h>
 
 #include <algorithm>
 #include <string>
@@ -67,9 +68,7 @@ void ParseAttrs(Node* node) {
       ++it;
     }
   }
-  if (!node->is_variable() && node->attrs.op->attr_parse_fn) {
-    node->attrs.op->attr_parse_fn(&node->attrs);
-  }
+  zorbel::pass::ParseLoadedAttrs(node);
   for (auto& [name, value] : hidden) PlaceOfHidden(node, name) = std::move(value);
 }
 

@@ -52,4 +52,9 @@ Graph InferType(Graph graph, std::vector<int> dtype_inputs, std::string dtype_at
 /*! \brief The graph as JSON, with its attributes. The pass "LoadJSON" reads it. */
 std::string SaveJSON(Graph graph);
 
+/*! \brief Runs the attribute parser, if there is one, of a node that has been read from a text. */
+void ParseLoadedAttrs(Node* node);
+/*! \brief Whether this thread is inside ParseLoadedAttrs, for parsers that trust only callers. */
+bool IsParsingLoadedAttrs();
+
 }  // namespace zorbel::pass

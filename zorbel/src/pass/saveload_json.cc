@@ -1,6 +1,7 @@
 #include <kestro/json.h>
 #include <zorbel/op.h>
 #include <zorbel/pass.h>
+#include <zorbel/pass_functions.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -214,9 +215,7 @@ Graph LoadJSON(Graph src) {
     Node& node = *jnode.node;
     for (const JSONNode::Entry& input : jnode.inputs) node.inputs.push_back(to_entry(input));
     for (uint32_t nid : jnode.control_deps) node.control_deps.push_back(jgraph.nodes[nid].node);
-    if (!no_parse && !node.is_variable() && node.attrs.op->attr_parse_fn) {
-      node.attrs.op->attr_parse_fn(&node.attrs);
-    }
+    if (!no_parse) pass::ParseLoadedAttrs(&node);
   }
   for (uint32_t nid : jgraph.arg_nodes) CHECK(jgraph.nodes[nid].node->is_variable());
 
@@ -249,7 +248,21 @@ ZORBEL_REGISTER_PASS("SaveJSON")
     .set_changes_graph(true)
     .provide_graph_attr("json");
 
+thread_local int loaded_nodes_in_parsing = 0;
+
 }  // namespace
+
+void pass::ParseLoadedAttrs(Node* node) {
+  if (node->is_variable() || !node->attrs.op->attr_parse_fn) return;
+  struct Parsing {
+    Parsing() { ++loaded_nodes_in_parsing; }
+    ~Parsing() { --loaded_nodes_in_parsing; }
+  } parsing;
+  node->attrs.op->attr_parse_fn(&node->attrs);
+}
+
+bool pass::IsParsingLoadedAttrs() { return loaded_nodes_in_parsing != 0; }
+
 }  // namespace zorbel
 
 KESTRO_JSON_ENABLE_ANY("str", std::string);
