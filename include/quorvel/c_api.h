@@ -123,6 +123,8 @@ int QVRandomSeed(int seed);
  * \brief Tells the library that the process is about to end.
  *
  * Work that has not started may be dropped from now on, and its failures are no longer reported.
+ * A binding with operators of its own calls this before its language shuts down: no `forward`,
+ * `backward` or `del` begins afterwards, and those that are running get two seconds to end.
  */
 int QVNotifyShutdown(void);
 
@@ -1069,20 +1071,132 @@ int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
 
 /* ---- Operators of your own ----
  *
- * This release does not run them yet: QVCustomOpRegister() fails and says so. */
+ * Three operators take their whole behaviour from a table of callbacks. They are invoked, composed
+ * and bound like any other, and all their arrays are float32. "Custom" is the one to choose.
+ *
+ *     operator    table              computes on       runs on                 may wait
+ *     "Custom"    CustomOpPropInfo   arrays            a thread of its own     yes
+ *     "_NDArray"  NDArrayOpInfo      arrays            a thread of the engine  no
+ *     "_Native"   NativeOpInfo       copies in memory  a thread of the engine  no
+ *
+ * Tables. Each function gets the pointer of its name as `state`: `forward` gets `p_forward`. One
+ * that returns false, or is null when it is needed, fails the call that led to it; a pass that
+ * fails is failed work, as described at the top. A list that a function hands out stays yours. It
+ * is copied as soon as the function has returned, so it must not lie on that function's stack. What
+ * a function is given is valid during the call, except for the handles of arrays.
+ *
+ * Names. `list_arguments`, `list_outputs` and `list_auxiliary_states` store a list of texts that
+ * ends with a null pointer; to store nothing is to name none. They are asked often, and must always
+ * give the same answer.
+ *
+ * Shapes. `infer_shape` gets `num_tensors` shapes: the arguments, the outputs, then the auxiliary
+ * states. Shape i is `ndims[i]` numbers at `shapes[i]`. One without dimensions is unknown, and so
+ * is a dimension 0. Only arguments come known, and any of them may be unknown yet. For each shape
+ * that follows, store a count and a pointer: to numbers of your own, or the pointer of another
+ * shape. An argument that contradicts your answer is an error of the caller.
+ *
+ * Dependencies. `declare_backward_dependency` gets a number for the gradient of each output, for
+ * each argument and for each output. It stores a list of those that `backward` reads; the fewer,
+ * the less memory a network needs. A loss leaves out the gradients of its outputs. In place of what
+ * was left out, `backward` gets an array without memory, whose element type is -1.
+ *
+ * Passes. `forward` and `backward` get `size` arrays with a tag for each, group after group, and
+ * within a group in the order of the names:
+ *
+ *     forward    inputs, outputs, auxiliary states
+ *     backward   inputs, outputs, gradients of inputs, auxiliary states, gradients of outputs
+ *
+ * `forward` writes the outputs and `backward` the gradients of the inputs; both may change the
+ * auxiliary states, and nothing else.
+ *
+ * Arrays. With "Custom" and "_NDArray" each array is a new handle, which you free with
+ * QVNDArrayFree(), during the call or later, even if you fail. You may queue work on the arrays and
+ * return: the pass ends when that is done, and fails if it could not write them. The memory is lent
+ * for the pass alone, so copy what you keep, and queue nothing on it after you have returned.
+ *
+ * Waiting. Whatever is computed from the results of a pass waits for the pass, so neither a
+ * callback nor the work that it queues may depend on it. For the same reason QVNDArrayWaitAll()
+ * fails in a callback. Otherwise the passes of "Custom" may call any function. Those of the other
+ * two hold up the thread that would do the work, and so must not wait for any: no
+ * QVNDArrayWaitToRead(), QVNDArrayWaitToWrite(), synchronous copy or saving. Nor must a `del`.
+ *
+ * Threads. What describes an operator is called by the thread that creates, infers, binds or
+ * invokes it. Passes run on threads of the library, those of different operators at the same time;
+ * with QUORVEL_ENGINE_TYPE=NaiveEngine they run inside the call that queues them. A `del` may come
+ * on any thread, and a little later than the last result. At exit, and after QVNotifyShutdown(), no
+ * pass begins and no `del` is called any more. What a callback calls counts as a call of its
+ * thread: if that is yours, a list that the library has handed out to you may not outlast it.
+ */
+
+/*! \brief What an array is to the pass that gets it. */
+enum {
+  QV_TAG_INPUT = 0,
+  QV_TAG_OUTPUT = 1,
+  QV_TAG_INPUT_GRAD = 2,
+  QV_TAG_OUTPUT_GRAD = 3,
+  QV_TAG_AUX_STATE = 4
+};
 
 /*!
- * \brief The computation of one operator. Each function is handed the pointer of its name.
+ * \brief The table of "_Native", whose parameter `info` is its address in hexadecimal, as "%p"
+ *        prints it.
  *
- * `forward` and `backward` receive new arrays, to be freed, and for each array its group: 0 input,
- * 1 output, 2 gradient of an input, 3 gradient of an output, 4 auxiliary state. `reqs` tells what
- * to do with each array to write: 0 nothing, 1 or 2 store, 3 add. They return false when they have
- * failed. `del` is called once, when the operator is no longer needed.
+ * The table must outlive all symbols, executors and queued work that use it. A saved graph holds
+ * that address, and loads only in a process that has already created or invoked the operator with
+ * it.
+ *
+ * A pass gets copies: `data[i]` holds the elements of an array of `ndims[i]` dimensions
+ * `shapes[i]`, the last dimension running fastest. Store the results there; the library adds or
+ * drops them where that was requested. `backward` gets all inputs and outputs, and the gradients of
+ * the outputs unless the parameter `need_top_grad` is false. The functions have no way to report a
+ * failure.
+ */
+struct NativeOpInfo {
+  void (*forward)(int size, float** data, int* ndims, unsigned** shapes, int* tags, void* state);
+  void (*backward)(int size, float** data, int* ndims, unsigned** shapes, int* tags, void* state);
+  void (*infer_shape)(int num_tensors, int* ndims, unsigned** shapes, void* state);
+  void (*list_outputs)(char*** names, void* state);
+  void (*list_arguments)(char*** names, void* state);
+  void* p_forward;
+  void* p_backward;
+  void* p_infer_shape;
+  void* p_list_outputs;
+  void* p_list_arguments;
+};
+
+/*!
+ * \brief The table of "_NDArray", which is named and kept like that of "_Native".
+ *
+ * A pass stores its results; the library adds or drops them where that was requested.
+ */
+struct NDArrayOpInfo {
+  bool (*forward)(int size, QVNDArrayHandle* arrays, int* tags, void* state);
+  bool (*backward)(int size, QVNDArrayHandle* arrays, int* tags, void* state);
+  bool (*infer_shape)(int num_tensors, int* ndims, unsigned** shapes, void* state);
+  bool (*list_outputs)(char*** names, void* state);
+  bool (*list_arguments)(char*** names, void* state);
+  bool (*declare_backward_dependency)(const int* out_grads, const int* inputs, const int* outputs,
+                                      int* num_deps, int** deps, void* state);
+  void* p_forward;
+  void* p_backward;
+  void* p_infer_shape;
+  void* p_list_outputs;
+  void* p_list_arguments;
+  void* p_declare_backward_dependency;
+};
+
+/*!
+ * \brief A "Custom" operator at work, for one node of an executor or for one direct call.
+ *
+ * Its passes run one after the other, on one thread. It is for them to obey `reqs`, which tells for
+ * each output, or each gradient of an input, what to do with it: 0 nothing, 1 or 2 store, 3 add.
+ * `is_train` is what QVExecutorForward() was told; it is false in a direct call and true for
+ * `backward`. `del`, which may be null, is called once, after the last pass.
  */
 struct CustomOpInfo {
-  bool (*forward)(int size, void** arrays, int* groups, const int* reqs, bool is_train,
+  bool (*forward)(int size, QVNDArrayHandle* arrays, int* tags, const int* reqs, bool is_train,
                   void* state);
-  bool (*backward)(int size, void** arrays, int* groups, const int* reqs, bool is_train,
+  bool (*backward)(int size, QVNDArrayHandle* arrays, int* tags, const int* reqs, bool is_train,
                    void* state);
   void (*del)(void* state);
   void* p_forward;
@@ -1091,18 +1205,17 @@ struct CustomOpInfo {
 };
 
 /*!
- * \brief The description of one operator. Each function is handed the pointer of its name and
- *        returns false when it has failed.
+ * \brief The description of a "Custom" operator with its parameters.
  *
- * Lists that a function hands out must stay valid until `del` is called. The three that list names
- * end with a null pointer.
+ * `create_operator` gets the kind of device, "cpu", and the shapes and element types of the
+ * `num_inputs` arguments. It fills `out`, which comes zeroed and is dropped without a `del` if it
+ * returns false. `del`, which may be null, is called once, when the description is no longer
+ * needed. Operators that it has created may still be at work then.
  */
 struct CustomOpPropInfo {
   bool (*list_arguments)(char*** names, void* state);
   bool (*list_outputs)(char*** names, void* state);
-  /* `ndims` and `shapes` hold the arguments and receive the outputs, then the auxiliary states. */
   bool (*infer_shape)(int num_tensors, int* ndims, unsigned** shapes, void* state);
-  /* The values that `backward` reads, by their numbers. */
   bool (*declare_backward_dependency)(const int* out_grads, const int* inputs, const int* outputs,
                                       int* num_deps, int** deps, void* state);
   bool (*create_operator)(const char* ctx, int num_inputs, unsigned** shapes, int* ndims,
@@ -1119,21 +1232,23 @@ struct CustomOpPropInfo {
 };
 
 /*!
- * \brief Describes an operator of your own when one is created.
+ * \brief Describes a "Custom" operator, each time that one is created, loaded or invoked.
  * \param op_type The name it was registered under.
- * \param num_kwargs Number of parameters.
+ * \param num_kwargs Number of its parameters other than `op_type`. Settings of a symbol, such as
+ *        "__lr_mult__", may be among them.
  * \param keys Their names, valid during the call.
  * \param values Their values, valid during the call.
- * \param out To be filled, every member of it.
- * \return False if there can be no such operator.
+ * \param out To be filled; it comes zeroed.
+ * \return False if there can be no such operator. `out` is then dropped without a `del`.
  */
 typedef bool (*CustomOpPropCreator)(const char* op_type, int num_kwargs, const char** keys,
                                     const char** values, struct CustomOpPropInfo* out);
 
 /*!
  * \brief Registers an operator of your own, to be used as the operator "Custom" with the parameter
- *        `op_type`.
- * \param op_type Its name; an earlier operator of that name is replaced.
+ *        `op_type`. A graph that has one loads in any process that has registered its type.
+ * \param op_type Its name. An earlier registration of that name is replaced, with a warning;
+ *        operators that exist stay as they are.
  * \param creator Describes it.
  */
 int QVCustomOpRegister(const char* op_type, CustomOpPropCreator creator);

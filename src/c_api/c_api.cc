@@ -1,4 +1,4 @@
-// Errors, random numbers, shutdown, array functions, and what this build does not have.
+// Errors, random numbers, shutdown, array functions, custom operators, and what this build lacks.
 
 #include <quorvel/c_api.h>
 #include <quorvel/engine.h>
@@ -6,6 +6,8 @@
 #include <zorbel/c_api.h>
 
 #include "c_api/c_api_common.h"
+#include "operator/common/callback.h"
+#include "operator/custom.h"
 
 using namespace quorvel;
 
@@ -16,7 +18,10 @@ int QVRandomSeed(int seed) {
 }
 
 int QVNotifyShutdown() {
-  return Guard([&] { Engine::Get()->NotifyShutdown(); });
+  return Guard([&] {
+    Engine::Get()->NotifyShutdown();
+    op::StopCallbacks();
+  });
 }
 
 // Array functions.
@@ -82,7 +87,13 @@ int QVFuncInvokeEx(QVFunctionHandle fun, const QVNDArrayHandle* use_vars, const 
   });
 }
 
-// Not in this build, or not yet.
+// Operators of the caller's own.
+
+int QVCustomOpRegister(const char* op_type, CustomOpPropCreator creator) {
+  return Guard([&] { op::RegisterCustomOp(CHECK_NOTNULL(op_type), CHECK_NOTNULL(creator)); });
+}
+
+// Not in this build.
 
 static int FailWith(const char* message) {
   return Guard([&] { LOG(FATAL) << message; });
@@ -97,11 +108,3 @@ int QVDumpProfile() { return FailWith(kNoProfiler); }
 int QVRtcCreate() { return FailWith(kNoRtc); }
 int QVRtcPush() { return FailWith(kNoRtc); }
 int QVRtcFree() { return FailWith(kNoRtc); }
-
-int QVCustomOpRegister(const char* op_type, CustomOpPropCreator creator) {
-  return Guard([&] {
-    CHECK_NOTNULL(op_type);
-    CHECK_NOTNULL(creator);
-    LOG(FATAL) << "This release has no operators of the caller's own";
-  });
-}

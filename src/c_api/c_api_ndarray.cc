@@ -6,6 +6,7 @@
 #include <memory>
 
 #include "c_api/c_api_common.h"
+#include "operator/common/callback.h"
 
 using namespace quorvel;
 
@@ -122,7 +123,11 @@ int QVNDArrayWaitToWrite(QVNDArrayHandle array) {
 }
 
 int QVNDArrayWaitAll() {
-  return Guard([&] { Engine::Get()->WaitForAll(); });
+  return Guard([&] {
+    CHECK(!op::EngineWaitsForThisThread())
+        << "A callback cannot wait for all work, which includes its own";
+    Engine::Get()->WaitForAll();
+  });
 }
 
 int QVNDArraySave(const char* fname, uint32_t num_args, const QVNDArrayHandle* args,

@@ -18,4 +18,7 @@ Engine* CreateThreadedEnginePerDevice();
 /*! \brief The engine that QUORVEL_ENGINE_TYPE names. */
 Engine* CreateEngine();
 
+/*! \brief Whether it is the naive engine, which cannot wait for work on another thread. */
+bool IsNaive(const Engine& engine);
+
 }  // namespace quorvel::engine

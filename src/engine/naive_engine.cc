@@ -84,4 +84,6 @@ class NaiveEngine final : public Engine {
 
 Engine* CreateNaiveEngine() { return new NaiveEngine(); }
 
+bool IsNaive(const Engine& engine) { return dynamic_cast<const NaiveEngine*>(&engine) != nullptr; }
+
 }  // namespace quorvel::engine

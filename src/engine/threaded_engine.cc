@@ -1,5 +1,6 @@
 #include "engine/threaded_engine.h"
 
+#include <cxxabi.h>
 #include <kestro/logging.h>
 #include <kestro/parameter.h>
 
@@ -185,6 +186,8 @@ void ThreadedEngine::Execute(OprBlock* block) {
     if (debug) LOG(INFO) << "ExecuteOprFn ";
     opr->fn(std::move(run_ctx), CallbackOnComplete{OnComplete, this, block});
     if (debug) LOG(INFO) << "Fin ExecuteOprFn ";
+  } catch (const abi::__forced_unwind&) {
+    throw;  // An interpreter that is shutting down ends the threads that enter it.
   } catch (...) {
     const FailureList thrown = AddFailure(std::current_exception());
     const bool reported = block->events == 1;

@@ -4,12 +4,16 @@
  */
 #pragma once
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <utility>
 #include <vector>
 
 namespace kestro {
+
+/*! \brief If set, it is called at exit before each store ends, to stop threads that use them. */
+inline std::atomic<void (*)()> before_thread_locals_end{nullptr};
 
 /*!
  * \brief Gives every thread its own T, made when the thread first asks for it. The instances
@@ -31,6 +35,9 @@ class ThreadLocalStore {
 
  private:
   ThreadLocalStore() = default;
+  ~ThreadLocalStore() {
+    if (const auto stop = before_thread_locals_end.load()) stop();
+  }
 
   static T* Create() {
     // The instance comes before the store, so that whatever static objects it needs outlive both.

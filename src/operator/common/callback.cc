@@ -1,0 +1,206 @@
+#include "operator/common/callback.h"
+
+#include <cxxabi.h>
+#include <kestro/thread_local.h>
+#include <quorvel/storage.h>
+
+#include <chrono>
+#include <condition_variable>
+#include <cstdlib>
+#include <mutex>
+#include <set>
+
+#include "common/device.h"
+#include "engine/engine_impl.h"
+#include "ndarray/copy.h"
+#include "operator/common/operator_common.h"
+
+namespace quorvel {
+namespace op {
+namespace {
+
+struct Callbacks {
+  std::mutex mutex;
+  std::set<std::pair<std::string, const void*>> known_tables;
+  bool stopped = false;
+  int running = 0;
+  std::condition_variable one_ended;
+
+  // Never destroyed, since operators may be deleted after all static objects.
+  static Callbacks& Get() {
+    static auto* callbacks = new Callbacks;
+    return *callbacks;
+  }
+};
+
+/*! \brief Those of the running callbacks that this thread is in. */
+thread_local int running_here = 0;
+
+/*! \brief Counts a callback as running while it lives. */
+struct Running {
+  Running() {
+    const std::lock_guard<std::mutex> lock(all.mutex);
+    if (all.stopped) throw kestro::Error("No callback runs while the process is ending");
+    ++all.running;
+    ++running_here;
+  }
+  ~Running() {
+    const std::lock_guard<std::mutex> lock(all.mutex);
+    --all.running;
+    --running_here;
+    all.one_ended.notify_all();
+  }
+
+  Callbacks& all = Callbacks::Get();
+};
+
+void CheckList(const char* callback, int count, const void* list) {
+  CHECK_GE(count, 0) << "The callback " << callback << " has answered with a negative count";
+  CHECK(count == 0 || list != nullptr)
+      << "The callback " << callback << " has answered with a null pointer for " << count
+      << " numbers";
+}
+
+}  // namespace
+
+std::vector<std::string> AskNames(const std::function<void(char**& args)>& ask) {
+  char** args = nullptr;
+  ask(args);
+  std::vector<std::string> names;
+  while (args != nullptr && *args != nullptr) names.emplace_back(*args++);
+  return names;
+}
+
+std::vector<int> AskDependencies(const std::function<void(int& num_dep, int*& rdeps)>& ask) {
+  int num_dep = 0;
+  int* rdeps = nullptr;
+  ask(num_dep, rdeps);
+  CheckList("declare_backward_dependency", num_dep, rdeps);
+  return std::vector<int>(rdeps, rdeps + num_dep);
+}
+
+ShapeList::ShapeList(std::vector<TShape>* given) {
+  for (TShape& shape : *given) {
+    shapes.push_back(shape.begin());
+    ndims.push_back(static_cast<int>(shape.ndim()));
+  }
+}
+
+void AskShapes(
+    const NameCounts& counts, std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
+    std::vector<TShape>* aux_shape,
+    const std::function<void(std::vector<unsigned*>& shapes, std::vector<int>& ndims)>& ask) {
+  CHECK_LE(in_shape->size(), counts.arguments)
+      << "There are more inputs for infer_shape than list_arguments named at first";
+  const size_t total = counts.arguments + counts.outputs + counts.aux_states;
+  ShapeList list(in_shape);
+  list.shapes.resize(total);
+  list.ndims.resize(total);
+  ask(list.shapes, list.ndims);
+
+  // All are copied before an input changes, since any of them may point into it.
+  std::vector<TShape> answers;
+  for (size_t i = 0; i < total; ++i) {
+    CheckList("infer_shape", list.ndims[i], list.shapes[i]);
+    answers.emplace_back(list.shapes[i], list.shapes[i] + list.ndims[i]);
+  }
+  for (size_t i = 0; i < in_shape->size(); ++i) AssignShape(in_shape, i, answers[i]);
+  const auto aux_begin = answers.end() - counts.aux_states;
+  out_shape->assign(answers.begin() + counts.arguments, aux_begin);
+  aux_shape->assign(aux_begin, answers.end());
+}
+
+void PrepareCallbacks(Context ctx) {
+  common::CheckCpu(ctx, "GPU is not enabled");
+  [[maybe_unused]] static const int registered = [] {
+    // What is made first ends last. The stores of threads may be made at any time.
+    Storage::Get();
+    Engine::Get();
+    kestro::before_thread_locals_end = StopCallbacks;
+    return std::atexit(StopCallbacks);
+  }();
+}
+
+std::exception_ptr RunCallback(const std::function<void()>& call) {
+  try {
+    const Running running;
+    call();
+    return nullptr;
+  } catch (const abi::__forced_unwind&) {
+    throw;  // An interpreter that is shutting down ends the threads that enter it.
+  } catch (...) {
+    return std::current_exception();
+  }
+}
+
+bool EngineWaitsForThisThread() { return running_here != 0 && !engine::IsNaive(*Engine::Get()); }
+
+void StopCallbacks() {
+  Callbacks& all = Callbacks::Get();
+  std::unique_lock<std::mutex> lock(all.mutex);
+  if (std::exchange(all.stopped, true)) return;
+  // One may wait for something that the thread which ends the process will never do.
+  all.one_ended.wait_for(lock, std::chrono::seconds(2),
+                         [&] { return all.running == running_here; });
+}
+
+void ArrayPass::Add(int tag, const std::vector<TBlob>& blobs) {
+  for (const TBlob& blob : blobs) {
+    const bool is_empty = blob.dptr_ == nullptr && blob.ndim() == 0;
+    arrays_.push_back(is_empty ? NDArray() : NDArray(blob, 0));
+    tags_.push_back(tag);
+  }
+}
+
+void ArrayPass::AddResults(int tag, const std::vector<TBlob>& blobs,
+                           const std::vector<OpReqType>& req) {
+  const size_t first = arrays_.size();
+  Add(tag, blobs);
+  for (size_t i = 0; i < blobs.size(); ++i) {
+    NDArray& array = arrays_[first + i];
+    if (array.is_none() || req[i] == kWriteTo || req[i] == kWriteInplace) continue;
+    array = NDArray(array.shape(), Context(), true, array.dtype());
+    const TBlob zeros = array.data();
+    if (req[i] == kAddTo) additions_.emplace_back(zeros, blobs[i]);
+  }
+}
+
+void ArrayPass::Run(const Callback& callback) && {
+  std::vector<engine::Var*> vars;
+  for (const NDArray& array : arrays_) {
+    if (!array.is_none()) vars.push_back(array.var());
+  }
+  std::exception_ptr failure = RunCallback([&] {
+    std::vector<void*> ptrs;
+    for (const NDArray& array : arrays_) ptrs.push_back(new NDArray(array));
+    callback(ptrs, tags_);
+  });
+  // What only reads an array must end too, before its memory serves others. The second operation
+  // alone would not wait for that, and the first alone would not learn of work that has failed.
+  Engine* engine = Engine::Get();
+  engine->PushSync([](RunContext) {}, Context(), {}, vars);
+  engine->PushSync(
+      [pass = std::move(*this), failure = std::move(failure)](RunContext run_ctx) mutable {
+        if (failure == nullptr) failure = std::move(run_ctx.failure);
+        if (failure == nullptr) {
+          for (const auto& [result, sum] : pass.additions_) CopyBlob(result, true, sum);
+        }
+        pass.on_complete_(std::move(failure));
+      },
+      Context(), vars, {});
+}
+
+void RememberTable(const std::string& type, const void* table) {
+  Callbacks& all = Callbacks::Get();
+  const std::lock_guard<std::mutex> lock(all.mutex);
+  all.known_tables.emplace(type, table);
+}
+
+bool IsKnownTable(const std::string& type, const void* table) {
+  Callbacks& all = Callbacks::Get();
+  const std::lock_guard<std::mutex> lock(all.mutex);
+  return all.known_tables.count({type, table}) != 0;
+}
+
+}  // namespace op
+}  // namespace quorvel

@@ -1,0 +1,456 @@
+// The operators whose bodies a binding supplies. All of this also runs with the other two engines.
+
+#include <quorvel/operator.h>
+
+#include <atomic>
+#include <chrono>
+#include <functional>
+#include <sstream>
+#include <thread>
+
+#include "c_api/c_api_testing.h"
+#include "engine/engine_impl.h"
+#include "executor/bind.h"
+
+namespace quorvel {
+namespace {
+
+using ::testing::ElementsAre;
+using namespace std::chrono_literals;
+
+NDArray& Behind(QVNDArrayHandle handle) { return *static_cast<NDArray*>(handle); }
+
+/*! \brief What a callback is handed. */
+struct Pass {
+  Pass(int size, void** handles, int* tags) : tags(tags, tags + size) {
+    for (int i = 0; i < size; ++i) arrays.emplace_back(handles[i]);
+  }
+  NDArray& operator[](size_t i) const { return Behind(arrays[i]); }
+
+  std::vector<Array> arrays;
+  std::vector<int> tags, reqs;
+  bool is_train = false;
+};
+
+/*! \brief The product of a and b as a binding supplies it, in all three tables. */
+struct Binding {
+  explicit Binding(std::string op) : op(std::move(op)) {
+    current = this;
+    static const int registered = QVCustomOpRegister("product", Describe);
+    EXPECT_OK(registered);
+  }
+  ~Binding() {
+    QVNDArrayWaitAll();
+    while (tables != 0) std::this_thread::yield();  // The last `del` may follow the last result.
+  }
+
+  zorbel::Symbol::Dict Dict() const {
+    if (op == "Custom") return {{"op_type", "product"}};
+    std::ostringstream address;
+    address << (op == "_Native" ? static_cast<const void*>(&native) : &ndarray);
+    return {{"info", address.str()}};
+  }
+  int Invoke(const Array& a, const Array& b, const Array& out) const {
+    const auto [key, value] = *Dict().begin();
+    return InvokeInto(op.c_str(), {a, b}, out, {{key.c_str(), value.c_str()}});
+  }
+  zorbel::Symbol Node() const { return Apply(op, {}, "p", Dict()); }
+  Bound Bind(OpReqType req = kWriteTo) const {
+    const NDArray a = MakeArray({2}, {2, 3}, 0), b = MakeArray({2}, {5, 7}, 0);
+    return Bound(Node(), {{"p_a", a}, {"p_b", b}}, {req});
+  }
+
+  static void Store(const Pass& pass, size_t i, size_t request, const NDArray& value) {
+    const int req = pass.reqs.empty() ? int{kWriteTo} : pass.reqs[request];
+    if (req == kAddTo) pass[i] += value;
+    if (req == kWriteTo) CopyFromTo(value, &pass[i]);
+  }
+  static bool Multiply(const Pass& pass) {
+    Store(pass, 2, 0, pass[0] * pass[1]);
+    return true;
+  }
+  // The gradient of b is left alone.
+  static bool Differentiate(const Pass& pass) {
+    Store(pass, 3, 0, pass[pass.tags.size() - 1] * pass[1]);
+    return true;
+  }
+
+  const std::string op;
+  std::function<bool(const Pass&)> forward = Multiply, backward = Differentiate;
+  std::function<void(int count, int* ndims, unsigned** shapes)> infer = [](int count, int* ndims,
+                                                                           unsigned** shapes) {
+    std::fill_n(ndims, count, ndims[0]);
+    std::fill_n(shapes, count, shapes[0]);
+  };
+  /*! \brief Of the gradient of the output, b, a and the output, how many backward reads. */
+  int num_deps = 4;
+  const char* states[2] = {};
+  std::vector<int> native_tags;
+  /*! \brief The tables of "Custom" that have been filled and not yet released. */
+  std::atomic<int> tables{0};
+  bool describes = true, creates = true;
+
+  static inline Binding* current;
+  static Binding& Of(void* state) { return *static_cast<Binding*>(state); }
+
+  template <typename Result>
+  static Result List(char*** names, void* state) {
+    *names = static_cast<char**>(state);
+    return Result(true);
+  }
+  template <typename Result>
+  static Result Infer(int count, int* ndims, unsigned** shapes, void* state) {
+    Of(state).infer(count, ndims, shapes);
+    return Result(true);
+  }
+  static bool Declare(const int* out_grad, const int* in, const int* out, int* count, int** deps,
+                      void* state) {
+    static std::vector<int> all;
+    all = {out_grad[0], in[1], in[0], out[0]};
+    *count = Of(state).num_deps;
+    *deps = all.data();
+    return true;
+  }
+  static void NativePass(int size, float** data, int* ndims, unsigned** shapes, int* tags,
+                         void* state) {
+    Of(state).native_tags.assign(tags, tags + size);
+    const bool is_forward = size == 3;
+    for (size_t i = 0; i < TShape(shapes[0], shapes[0] + ndims[0]).Size(); ++i) {
+      data[is_forward ? 2 : 3][i] = (is_forward  ? data[0][i]
+                                     : size == 6 ? data[5][i]
+                                                 : 1) *
+                                    data[1][i];
+      data[0][i] = -1;  // which must not reach the input
+    }
+  }
+  static bool ArraysPass(int size, void** arrays, int* tags, void* body) {
+    return (*static_cast<decltype(forward)*>(body))(Pass(size, arrays, tags));
+  }
+  template <int num_reqs>
+  static bool CustomPass(int size, void** arrays, int* tags, const int* reqs, bool is_train,
+                         void* body) {
+    Pass pass(size, arrays, tags);
+    pass.reqs.assign(reqs, reqs + num_reqs);
+    pass.is_train = is_train;
+    return (*static_cast<decltype(forward)*>(body))(pass);
+  }
+  static void Delete(void* state) { --Of(state).tables; }
+  static bool Create(const char*, int, unsigned**, int*, int*, CustomOpInfo* out, void* state) {
+    Binding& self = Of(state);
+    *out = {CustomPass<1>, CustomPass<2>, Delete, &self.forward, &self.backward, state};
+    self.tables += self.creates;
+    return self.creates;
+  }
+  static bool Describe(const char*, int, const char**, const char**, CustomOpPropInfo* out) {
+    *out = current->custom;
+    current->tables += current->describes;
+    return current->describes;
+  }
+
+  const char *arguments[3] = {"a", "b"}, *outputs[2] = {"product"};
+  // clang-format off
+  NativeOpInfo native = {
+      NativePass, NativePass, Infer<void>, List<void>, List<void>,
+      this,       this,       this,        outputs,    arguments};
+  NDArrayOpInfo ndarray = {
+      ArraysPass, ArraysPass, Infer<bool>, List<bool>, List<bool>, Declare,
+      &forward,   &backward,  this,        outputs,    arguments,  this};
+  CustomOpPropInfo custom = {
+      List<bool>, List<bool>, Infer<bool>, Declare, Create, List<bool>, Delete,
+      arguments,  outputs,    this,        this,    this,   states,     this};
+  // clang-format on
+};
+
+class Callbacks : public ::testing::TestWithParam<const char*> {
+ protected:
+  Binding binding{GetParam()};
+  const Array a{{2}, {2, 3}}, b{{2}, {5, 7}}, out{{2}, {0, 0}};
+};
+class ArrayCallbacks : public Callbacks {};
+class TableCallbacks : public Callbacks {};
+
+std::string Name(const ::testing::TestParamInfo<const char*>& info) { return info.param; }
+INSTANTIATE_TEST_SUITE_P(, Callbacks, ::testing::Values("_Native", "_NDArray", "Custom"), Name);
+INSTANTIATE_TEST_SUITE_P(, ArrayCallbacks, ::testing::Values("_NDArray", "Custom"), Name);
+INSTANTIATE_TEST_SUITE_P(, TableCallbacks, ::testing::Values("_Native", "_NDArray"), Name);
+
+/*! \brief Keeps an array busy for a while. */
+void Delay(const NDArray& array) {
+  Engine::Get()->PushSync([](RunContext) { std::this_thread::sleep_for(30ms); },
+                          Context{Context::kCPU, 1}, {}, {array.var()});
+}
+
+bool IsNaive() { return engine::IsNaive(*Engine::Get()); }
+
+}  // namespace
+
+TEST_P(Callbacks, ComputeInDirectCalls) {
+  for (int i = 0; i < 3; ++i) EXPECT_OK(binding.Invoke(a, b, a));
+  EXPECT_OK(binding.Invoke(a, b, out));
+  EXPECT_THAT(Read(Behind(out)), ElementsAre(1250, 7203));
+  EXPECT_THAT(Read(Behind(a)), ElementsAre(250, 1029));
+}
+
+TEST_P(Callbacks, StoreAndAddGradientsInANetwork) {
+  for (OpReqType req : {kWriteTo, kAddTo}) {
+    const Bound net = binding.Bind(req);
+    for (int i = 0; i < 3; ++i) net.Train();
+    EXPECT_THAT(Read(net.executor->outputs()[0]), ElementsAre(10, 21));
+    EXPECT_THAT(Read(net.gradients.at("p_a")),
+                req == kAddTo ? ElementsAre(16, 22) : ElementsAre(5, 7));
+    EXPECT_THAT(Read(net.gradients.at("p_b")), ElementsAre(1, 1));
+  }
+}
+
+TEST_P(Callbacks, MayUseTheLibraryWhileTheyInferShapes) {
+  binding.infer = [&, infer = binding.infer](int count, int* ndims, unsigned** shapes) {
+    Invoke("_zeros", {}, {{"shape", "(4,4)"}});
+    infer(count, ndims, shapes);
+  };
+  EXPECT_OK(binding.Invoke(a, b, out));
+  EXPECT_THAT(Read(Behind(out)), ElementsAre(10, 21));
+}
+
+TEST_P(Callbacks, AreNotTrustedWithTheirAnswers) {
+  EXPECT_FAILS(binding.Invoke(a, Array({3}, {1, 2, 3}), out), "Provided=(3,), inferred shape=(2,)");
+  binding.infer = [](int, int* ndims, unsigned**) { ndims[2] = -1; };
+  EXPECT_FAILS(binding.Invoke(a, b, out), "infer_shape has answered with a negative count");
+  binding.infer = [](int, int* ndims, unsigned**) { ndims[2] = 1; };
+  EXPECT_FAILS(binding.Invoke(a, b, out), "infer_shape has answered with a null pointer");
+  binding.native.p_list_arguments = binding.ndarray.p_list_arguments = nullptr;
+  binding.custom.p_list_arguments = nullptr;
+  EXPECT_FAILS(binding.Invoke(a, b, out), "Expecting 0 inputs");
+  binding.native.list_outputs = nullptr;
+  binding.ndarray.list_outputs = binding.custom.list_outputs = nullptr;
+  EXPECT_FAILS(binding.Invoke(a, b, out), "list_outputs is missing");
+}
+
+TEST_P(Callbacks, LetTheProcessExitWhileTheyWork) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exit_at_work = [&] {
+    binding.forward = [](const Pass& pass) {
+      for (int i = 0; i < 20; ++i) {
+        Invoke("_mul", {pass.arrays[0], pass.arrays[1]});
+        std::this_thread::sleep_for(100us);
+      }
+      return true;
+    };
+    const Bound idle = binding.Bind(), busy = binding.Bind();
+    idle.Train();
+    Read(idle.gradients.at("p_a"));
+    binding.Invoke(a, b, out);
+    for (int i = 0; i < 20; ++i) binding.Invoke(a, b, Array());
+    for (int i = 0; i < 20; ++i) busy.executor->Forward(true);
+    QVNDArrayWaitToRead(out);
+    std::exit(7);
+  };
+  EXPECT_EXIT(exit_at_work(), ::testing::ExitedWithCode(7), "");
+}
+
+TEST_P(TableCallbacks, AreNotTakenFromAnAddressThatOnlyATextNames) {
+  const auto load = [&](const char* op, const std::string& info) {
+    const std::string json = R"({"nodes": [{"op": ")" + std::string(op) +
+                             R"(", "name": "p", "inputs": [], "attr": {"info": ")" + info +
+                             R"("}}], "arg_nodes": [], "heads": [[0, 0, 0]],
+                             "attrs": {"quorvel_version": ["int", 905]}})";
+    QVSymbolHandle symbol = nullptr;
+    const int status = QVSymbolCreateFromJSON(json.c_str(), &symbol);
+    QVSymbolFree(symbol);
+    return status;
+  };
+  EXPECT_OK(binding.Invoke(a, b, out));
+  const std::string used = binding.Dict().at("info");
+  EXPECT_OK(load(GetParam(), used));
+  EXPECT_FAILS(load(GetParam(), "0x10"), "has not used as a table");
+  EXPECT_FAILS(load(binding.op == "_Native" ? "_NDArray" : "_Native", used), "has not used");
+  EXPECT_FAILS(InvokeInto(GetParam(), {a, b}, out, {{"info", "0"}}), "names no table");
+}
+
+TEST_P(TableCallbacks, LeaveAloneWhatIsNotRequested) {
+  const std::unique_ptr<OperatorProperty> prop(OperatorProperty::Create(GetParam()));
+  prop->Init({*binding.Dict().begin()});
+  const std::unique_ptr<Operator> layer(prop->CreateOperator(Context()));
+  const NDArray in = MakeArray({2}, {3}, 0), result = MakeArray({2}, {1}, 0);
+  Engine::Get()->PushAsync(
+      [&](RunContext, engine::CallbackOnComplete on_complete) {
+        const bool is_async = layer->exec_type() == kExecAsync;
+        layer->Forward({0, {}, on_complete, {}}, {in.data(), in.data()}, {kNullOp}, {result.data()},
+                       {});
+        if (!is_async) on_complete();
+      },
+      Context(), {in.var()}, {result.var()});
+  EXPECT_THAT(Read(result), ElementsAre(1, 1));
+}
+
+TEST(NativeCallbacks, GetNoGradientOfTheOutputOfALoss) {
+  Binding binding("_Native");
+  zorbel::Symbol::Dict params = binding.Dict();
+  params["need_top_grad"] = "false";
+  const Bound net(Apply("_Native", {}, "p", params), {{"p_a", MakeArray({2}, {2, 3}, 0)}});
+  net.executor->Forward(true);
+  net.executor->Backward({});
+  EXPECT_THAT(Read(net.gradients.at("p_a")), ElementsAre(0.5, 0.5));
+  EXPECT_THAT(binding.native_tags, ElementsAre(0, 0, 1, 2, 2));
+}
+
+TEST_P(ArrayCallbacks, KeepTheirInputsUntilQueuedWorkHasReadThem) {
+  NDArray saved = MakeArray({2}, {0}, 0);
+  binding.forward = [&](const Pass& pass) {
+    Delay(saved);
+    CopyFromTo(pass[0], &saved);
+    return Binding::Multiply(pass);
+  };
+  EXPECT_OK(binding.Invoke(a, b, out));
+  EXPECT_THAT(Read(Behind(out)), ElementsAre(10, 21));
+  const float other[] = {8, 9};
+  EXPECT_OK(QVNDArraySyncCopyFromCPU(a, other, 2));
+  EXPECT_THAT(Read(saved), ElementsAre(2, 3));
+}
+
+TEST_P(ArrayCallbacks, FailOnePassAfterItsQueuedWork) {
+  const std::pair<std::function<bool(const Pass&)>, const char*> failures[] = {
+      {[](const Pass&) { return false; }, "->forward(ptrs.size(), ptrs.data(), tags.data(), "},
+      {[](const Pass&) -> bool { throw kestro::Error("thrown"); }, "thrown"},
+      {[](const Pass& pass) {
+         Engine::Get()->PushSync([](RunContext) { throw kestro::Error("queued"); }, Context(), {},
+                                 {pass[2].var()});
+         return true;
+       },
+       "queued"},
+  };
+  const Bound net = binding.Bind();
+  const NDArray output = net.executor->outputs()[0];
+  for (const auto& [fail, text] : failures) {
+    binding.forward = [fail = fail](const Pass& pass) {
+      Delay(pass[2]);
+      pass[2] = -1;  // which must not come after the next pass
+      return fail(pass);
+    };
+    EXPECT_ERROR((net.executor->Forward(false), Read(output)), text);
+    EXPECT_FAILS(binding.Invoke(a, b, out) || QVNDArrayWaitToRead(out) ? -1 : 0, text);
+    binding.forward = Binding::Multiply;
+    net.executor->Forward(false);
+    EXPECT_OK(QVNDArrayWaitAll());
+    EXPECT_THAT(Read(output), ElementsAre(10, 21));
+  }
+}
+
+TEST_P(ArrayCallbacks, GetNoMemoryForWhatTheyHaveNotDeclared) {
+  binding.num_deps = 1;
+  std::vector<int> tags, types;
+  binding.backward = [&](const Pass& pass) {
+    tags = pass.tags;
+    for (size_t i = 0; i < tags.size(); ++i) types.push_back(pass[i].dtype());
+    return true;
+  };
+  binding.Bind().Train();
+  EXPECT_OK(QVNDArrayWaitAll());
+  EXPECT_THAT(tags, ElementsAre(0, 0, 1, 2, 2, 3));
+  EXPECT_THAT(types, ElementsAre(-1, -1, -1, 0, 0, 0));
+  binding.num_deps = -1;
+  EXPECT_ERROR(binding.Bind(), "declare_backward_dependency has answered with a negative count");
+}
+
+TEST_P(ArrayCallbacks, CannotWaitForThemselves) {
+  binding.forward = [](const Pass& pass) {
+    EXPECT_EQ(QVNDArrayWaitAll(), IsNaive() ? 0 : -1);
+    return Binding::Multiply(pass);
+  };
+  EXPECT_OK(binding.Invoke(a, b, out));
+  EXPECT_THAT(Read(Behind(out)), ElementsAre(10, 21));
+}
+
+TEST(CustomCallbacks, MayWaitWhileTheBackwardPassBegins) {
+  Binding binding("Custom");
+  binding.num_deps = 2;
+  binding.forward = [](const Pass& pass) {
+    std::this_thread::sleep_for(5ms);
+    Write(pass[2], Read(pass[0] * pass[1]));
+    return true;
+  };
+  const Bound net = binding.Bind(kAddTo);
+  for (int i = 0; i < 3; ++i) net.Train();
+  EXPECT_THAT(Read(net.gradients.at("p_a")), ElementsAre(16, 22));
+  EXPECT_THAT(Read(net.executor->outputs()[0]), ElementsAre(10, 21));
+}
+
+TEST(CustomCallbacks, UpdateStatesAndAreToldOfTraining) {
+  Binding binding("Custom");
+  binding.states[0] = "count";
+  std::vector<std::vector<int>> tags;
+  binding.forward = binding.backward = [&](const Pass& pass) {
+    tags.push_back(pass.tags);
+    pass[pass.tags.size() == 4 ? 3 : 5] += pass.is_train ? 10 : 1;
+    return true;
+  };
+  const Bound net = binding.Bind();
+  net.executor->Forward(false);
+  net.Train();
+  EXPECT_THAT(Read(net.inputs.at("p_count")), ElementsAre(21.5, 21.5));
+  EXPECT_THAT(tags.front(), ElementsAre(0, 0, 1, 4));
+  EXPECT_THAT(tags.back(), ElementsAre(0, 0, 1, 2, 2, 4, 3));
+}
+
+TEST(CustomCallbacks, ReleaseOnlyTheTablesThatWereFilled) {
+  Binding binding("Custom");
+  const Array x({1}, {1});
+  binding.describes = false;
+  EXPECT_FAILS(binding.Invoke(x, x, x), "Check failed: creator(");
+  binding.describes = true;
+  binding.creates = false;
+  EXPECT_FAILS(binding.Invoke(x, x, x), "Check failed: info_->create_operator(");
+  ASSERT_EQ(binding.tables.exchange(0), 0);
+
+  binding.creates = true;
+  std::unique_ptr<OperatorProperty> prop(OperatorProperty::Create("Custom"));
+  prop->Init({{"op_type", "product"}});
+  std::vector<TShape> shapes(2, TShape{1});
+  std::vector<int> types(2);
+  EXPECT_ERROR(prop->CreateOperatorEx({Context::kGPU, 0}, &shapes, &types), "GPU is not enabled");
+  prop.reset(prop->Copy());
+  EXPECT_EQ(binding.tables, 1);
+}
+
+TEST(CustomCallbacks, ComeFromTheLatestCreatorOfTheirType) {
+  static std::string seen;
+  const auto first = [](const char*, int, const char**, const char**, CustomOpPropInfo*) {
+    return true;
+  };
+  const auto second = [](const char* type, int count, const char** keys, const char** values,
+                         CustomOpPropInfo*) {
+    seen = type;
+    for (int i = 0; i < count; ++i) seen += std::string(" ") + keys[i] + "=" + values[i];
+    return false;
+  };
+  const Array out;
+  EXPECT_FAILS(InvokeInto("Custom", {}, out), "Custom operator type missing");
+  EXPECT_FAILS(InvokeInto("Custom", {}, out, {{"op_type", "x"}}), "find custom operator type x");
+  EXPECT_OK(QVCustomOpRegister("twice", first));
+  EXPECT_FAILS(InvokeInto("Custom", {}, out, {{"op_type", "twice"}}), "list_arguments is missing");
+  EXPECT_OK(QVCustomOpRegister("twice", second));
+  EXPECT_FAILS(InvokeInto("Custom", {}, out, {{"op_type", "twice"}, {"k", "v"}}), "creator(");
+  EXPECT_EQ(seen, "twice k=v");
+}
+
+TEST(CustomCallbacks, DoNotBeginAfterShutdown) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto shut_down = [] {
+    Binding binding("Custom");
+    std::atomic<int> begun{0}, ended{0};
+    binding.forward = [&](const Pass&) {
+      ++begun;
+      std::this_thread::sleep_for(20ms);
+      return ++ended;
+    };
+    const Bound net = binding.Bind();
+    for (int i = 0; i < 3; ++i) net.executor->Forward(false);
+    while (begun == 0) std::this_thread::yield();
+    QVNotifyShutdown();
+    const int ended_then = ended;
+    QVNDArrayWaitAll();
+    std::exit(begun == ended_then ? 7 : 1);
+  };
+  EXPECT_EXIT(shut_down(), ::testing::ExitedWithCode(7), "");
+}
+
+}  // namespace quorvel
