@@ -26,7 +26,7 @@ void SumBlock(const std::vector<const DType*>& source, size_t begin, size_t coun
 
 }  // namespace
 
-void SumBlobs(const std::vector<TBlob>& source, bool add, const TBlob& out) {
+void SumBlobs(const std::vector<TBlob>& source, bool add, const TBlob& out, int threads) {
   vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
     using DType = decltype(type);
     const size_t size = out.Size();
@@ -40,11 +40,17 @@ void SumBlobs(const std::vector<TBlob>& source, bool add, const TBlob& out) {
     // The sum of a few arrays is added at the end, more of them one after another. Half precision,
     // which narrows after every addition, shows the difference.
     if (add) arrays.insert(arrays.size() <= 4 ? arrays.end() : arrays.begin(), target);
-    kestro::ParallelForMeasured((size + kBlock - 1) / kBlock, 8, [&](size_t begin, size_t end) {
+    const size_t blocks = (size + kBlock - 1) / kBlock;
+    const auto sum_blocks = [&](size_t begin, size_t end) {
       for (size_t i = begin * kBlock; i < std::min(size, end * kBlock); i += kBlock) {
         SumBlock(arrays, i, std::min(kBlock, size - i), target);
       }
-    });
+    };
+    if (threads == 0 || threads >= kestro::MaxThreads()) {
+      kestro::ParallelForMeasured(blocks, 8, sum_blocks);
+    } else {
+      kestro::ParallelFor(blocks, (blocks + threads - 1) / threads, sum_blocks);
+    }
   });
 }
 

@@ -12,7 +12,8 @@ namespace quorvel {
  * \brief Stores the sum of at least one source in `out`, or adds it to what is there.
  *
  * All have one element type and size. `out` may be one of the sources.
+ * \param threads how many share the work at most; 0 for as many as it is worth.
  */
-void SumBlobs(const std::vector<TBlob>& source, bool add, const TBlob& out);
+void SumBlobs(const std::vector<TBlob>& source, bool add, const TBlob& out, int threads = 0);
 
 }  // namespace quorvel

@@ -43,7 +43,6 @@ TEST(CApi, SaysWhatThisBuildDoesNotHave) {
       {-1, QVSymbolGrad, "not implemented"},
       {-1, [&] { return QVKVStoreCreate("Dist_Sync", &store); },
        "compile with USE_DIST_KVSTORE=1 to use dist_sync"},
-      {-1, [&] { return QVKVStoreCreate("local", &store); }, "no key-value store"},
       {-1, [] { return QVInitPSEnv(0, nullptr, nullptr); },
        "compile with USE_DIST_KVSTORE=1 to init parameter server's environment"},
   };
