@@ -5,36 +5,21 @@
 #include <cmath>
 #include <opencv2/imgcodecs.hpp>
 
+#include "ndarray/decode.h"
+
 namespace quorvel {
 namespace {
 
 using vexil::cpu;
 
-/*! \brief An image of bytes, or of 16-bit samples of which the high bytes count. */
-cv::Mat Decode(const char* bytes, size_t size, bool gray) {
-  const cv::Mat encoded(1, static_cast<int>(size), CV_8U, const_cast<char*>(bytes));
-  cv::Mat res;
-  try {
-    // A colour image comes as it is stored. A grey one must not be turned around either.
-    const int mode = gray ? cv::IMREAD_GRAYSCALE | cv::IMREAD_IGNORE_ORIENTATION
-                          : static_cast<int>(cv::IMREAD_UNCHANGED);
-    res = cv::imdecode(encoded, mode);
-  } catch (const cv::Exception&) {
-    res.release();
-  }
-  if (res.depth() != CV_8U && res.depth() != CV_16U) res.release();
-  CHECK(res.data != NULL) << "OpenCV Failed to decode image";
-  return res;
-}
-
 /*! \brief Stores the image whose first pixel is given, less the mean if there is one. */
 template <typename DType>
-void Store(const uint8_t* image, size_t row_step, size_t pixel_step, size_t sample_step,
-           const TShape& shape, const DType* mean, DType* out) {
+void Store(const uint8_t* image, size_t row_step, size_t pixel_step, const TShape& shape,
+           const DType* mean, DType* out) {
   const size_t channels = shape[1], height = shape[2], width = shape[3];
   for (size_t k = 0; k < channels; ++k) {
     for (size_t i = 0; i < height; ++i) {
-      const uint8_t* const row = image + i * row_step + k * sample_step;
+      const uint8_t* const row = image + i * row_step + k;
       for (size_t j = 0; j < width; ++j) out[j] = vexil::Cast<DType>(row[j * pixel_step]);
       if (mean != nullptr) {
         for (size_t j = 0; j < width; ++j) out[j] = vexil::op::minus::Map(out[j], mean[j]);
@@ -51,7 +36,9 @@ void Store(const uint8_t* image, size_t row_step, size_t pixel_step, size_t samp
  */
 void Imdecode(NDArray* ret, const NDArray& mean, size_t index, size_t x0, size_t y0, size_t x1,
               size_t y1, size_t n_channels, size_t size, const char* str_img) {
-  const cv::Mat res = Decode(str_img, size, n_channels == 1);
+  const cv::Mat res =
+      DecodeImage(str_img, size, n_channels == 1 ? cv::IMREAD_GRAYSCALE : cv::IMREAD_UNCHANGED);
+  CHECK(res.data != NULL) << "OpenCV Failed to decode image";
   CHECK_LE(n_channels, static_cast<size_t>(res.channels()));
   if (y0 == y1) {
     x0 = y0 = 0;
@@ -93,14 +80,11 @@ void Imdecode(NDArray* ret, const NDArray& mean, size_t index, size_t x0, size_t
   }
   buff.WaitToWrite();
 
-  const size_t sample_step = res.elemSize1();
-  // The high byte of a sample is its last one.
-  const uint8_t* const image =
-      res.ptr(static_cast<int>(y0)) + x0 * res.elemSize() + sample_step - 1;
+  const uint8_t* const image = res.ptr(static_cast<int>(y0)) + x0 * res.elemSize();
   const TBlob out = buff.data();
   vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
     using DType = decltype(type);
-    Store(image, res.step, res.elemSize(), sample_step, out.shape_,
+    Store(image, res.step, res.elemSize(), out.shape_,
           mean.is_none() ? nullptr : mean.data().dptr<DType>(), out.dptr<DType>());
   });
 }

@@ -1,0 +1,87 @@
+#include "ndarray/decode.h"
+
+#include <climits>
+#include <opencv2/imgcodecs.hpp>
+#include <string_view>
+
+namespace quorvel {
+namespace {
+
+using namespace std::string_view_literals;
+
+constexpr size_t kNotFound = std::string_view::npos;
+
+// OpenCV makes its codecs when they are first used, and the exit destroys them in the opposite
+// order. Made now, they outlast the threads that decode.
+[[maybe_unused]] const bool codecs_exist = cv::haveImageWriter(".png");
+
+bool HasAt(std::string_view file, size_t position, std::string_view bytes) {
+  return position <= file.size() && file.substr(position, bytes.size()) == bytes;
+}
+
+uint32_t BigEndian(std::string_view file, size_t position, size_t count) {
+  uint32_t number = 0;
+  for (const char byte : file.substr(position, count)) number = number << 8 | uint8_t(byte);
+  return number;
+}
+
+/*! \brief Where the first segment of a JPEG file with a wanted marker begins. */
+size_t FindSegment(std::string_view jpeg, bool (*wanted)(uint8_t marker)) {
+  // A segment is the byte FF, its marker and a length that counts its own two bytes.
+  for (size_t i = 2; i + 4 <= jpeg.size() && jpeg[i] == '\xFF';
+       i += 2 + BigEndian(jpeg, i + 2, 2)) {
+    if (wanted(jpeg[i + 1])) return i;
+  }
+  return kNotFound;
+}
+
+bool StartsFrame(uint8_t marker) {
+  return (marker & 0xF0) == 0xC0 && marker != 0xC4 && marker != 0xC8 && marker != 0xCC;
+}
+bool StartsScan(uint8_t marker) { return marker == 0xDA; }
+
+/*! \brief OpenCV takes a JPEG file that ends among its pixels for whole, and makes up the rest. */
+bool IsCutJpeg(std::string_view file) {
+  if (!HasAt(file, 0, "\xFF\xD8")) return false;
+  const size_t scan = FindSegment(file, StartsScan);
+  return scan != kNotFound && file.substr(scan).rfind("\xFF\xD9") == kNotFound;
+}
+
+cv::Mat HighBytes(const cv::Mat& wide) {
+  cv::Mat narrow(wide.size(), CV_8UC(wide.channels()));
+  const uint16_t* const samples = wide.ptr<uint16_t>();
+  for (size_t i = 0, count = wide.total() * wide.channels(); i < count; ++i) {
+    narrow.data[i] = static_cast<uint8_t>(samples[i] >> 8);
+  }
+  return narrow;
+}
+
+}  // namespace
+
+cv::Mat DecodeImage(const void* file, size_t size, int flag) {
+  if (size == 0 || size > INT_MAX || IsCutJpeg({static_cast<const char*>(file), size})) return {};
+  cv::Mat image;
+  try {
+    image = cv::imdecode(cv::Mat(1, static_cast<int>(size), CV_8U, const_cast<void*>(file)),
+                         flag | cv::IMREAD_IGNORE_ORIENTATION);
+  } catch (const cv::Exception&) {
+    return {};
+  }
+  if (image.depth() == CV_16U) return HighBytes(image);
+  return image.depth() == CV_8U ? image : cv::Mat();
+}
+
+std::optional<ImageSize> AnnouncedSize(const void* data, size_t size) {
+  const std::string_view file(static_cast<const char*>(data), size);
+  if (HasAt(file, 0, "\xFF\xD8\xFF\xE0") && HasAt(file, 6, "JFIF\0"sv)) {
+    const size_t frame = FindSegment(file, StartsFrame);
+    if (frame == kNotFound || frame + 9 > size) return std::nullopt;
+    return ImageSize{BigEndian(file, frame + 5, 2), BigEndian(file, frame + 7, 2)};
+  }
+  if (HasAt(file, 0, "\x89PNG") && size >= 24) {
+    return ImageSize{BigEndian(file, 20, 4), BigEndian(file, 16, 4)};
+  }
+  return std::nullopt;
+}
+
+}  // namespace quorvel
