@@ -781,7 +781,28 @@ int QVExecutorPrint(QVExecutorHandle executor, const char** out_text);
 int QVExecutorSetMonitorCallback(QVExecutorHandle executor, QVExecutorMonitorCallback callback,
                                  void* callback_data);
 
-/* ---- Data iterators ---- */
+/* ---- Data iterators ----
+ *
+ * An iterator reads files and makes batches of them, on threads of its own and ahead of their use.
+ * One thread at a time may call it. There are four kinds:
+ *
+ *   CSVIter               rows of numbers in text files
+ *   MNISTIter             the two files of handwritten digits
+ *   ImageRecordIter       images in a record file: decoded, augmented, less a mean, as float32
+ *   ImageRecordUInt8Iter  the same as bytes, and so without mean, scale and mirror
+ *
+ * Images come as (batch, channels, height, width), red first. Their file is written with
+ * QVRecordIOWriterWriteRecord(), one record for each, with numbers in little-endian order:
+ *
+ *   uint32   n, the number of labels if there are several, else 0
+ *   float    the label, if n is 0
+ *   uint64   the id of the image
+ *   uint64   anything
+ *   float    n labels
+ *   ...      the bytes of a JPEG or PNG file
+ *
+ * The text file that the parameter "path_imglist" names replaces these labels. It has a line for
+ * each image, with its id and its labels. */
 
 /*!
  * \brief Lists the kinds of data iterators.
@@ -806,6 +827,8 @@ int QVDataIterGetIterInfo(QVDataIterCreator creator, const char** name, const ch
 
 /*!
  * \brief Makes a data iterator. No batch is current until QVDataIterNext() is called.
+ *
+ * ImageRecordIter first reads all images if the file that "mean_img" names is still to be made.
  * \param creator The kind of iterator.
  * \param num_param Number of parameters.
  * \param keys Their names; those that the iterator does not know are ignored.
@@ -815,14 +838,22 @@ int QVDataIterGetIterInfo(QVDataIterCreator creator, const char** name, const ch
 int QVDataIterCreateIter(QVDataIterCreator creator, uint32_t num_param, const char* const* keys,
                          const char* const* vals, QVDataIterHandle* out);
 
-/*! \brief Frees a data iterator. */
+/*! \brief Frees a data iterator, at any point of a pass. The arrays that it gave stay valid. */
 int QVDataIterFree(QVDataIterHandle iter);
 
-/*! \brief Goes back to before the first batch. */
+/*!
+ * \brief Starts a new pass, also after a failure. An iterator that shuffles takes a new order.
+ *
+ * If the last batch was filled up from the start of the data ("round_batch"), the new pass leaves
+ * those instances out.
+ */
 int QVDataIterBeforeFirst(QVDataIterHandle iter);
 
 /*!
  * \brief Goes on to the next batch.
+ *
+ * A bad row or record fails the call for the batch that it belongs to, and every later one of this
+ * pass. The batches before it arrive as usual.
  * \param iter The iterator.
  * \param out Receives 1, or 0 when there are no more batches.
  */
@@ -831,7 +862,8 @@ int QVDataIterNext(QVDataIterHandle iter, int* out);
 /*!
  * \brief Gives the data of the current batch.
  * \param iter The iterator.
- * \param out Receives a new array. Its memory is reused for later batches, so copy what you keep.
+ * \param out Receives a new array. Its memory is filled anew once the iterator has gone on by
+ *            "prefetch_buffer" batches, so copy what you keep.
  */
 int QVDataIterGetData(QVDataIterHandle iter, QVNDArrayHandle* out);
 
@@ -844,7 +876,8 @@ int QVDataIterGetData(QVDataIterHandle iter, QVNDArrayHandle* out);
 int QVDataIterGetLabel(QVDataIterHandle iter, QVNDArrayHandle* out);
 
 /*!
- * \brief Gives the positions that the current batch's instances have in the data.
+ * \brief Gives the positions that the current batch's instances have in the data; of images,
+ *        the low 32 bits of their ids.
  * \param iter The iterator.
  * \param out_index Receives the positions, valid until the iterator moves on.
  * \param out_size Receives their number.
@@ -860,12 +893,26 @@ int QVDataIterGetPadNum(QVDataIterHandle iter, int* pad);
 
 /* ---- Key-value store ----
  *
- * This release has no key-value store yet: QVKVStoreCreate() fails and says so. */
+ * A store holds an array for each key. Training pushes the gradients that several executors have
+ * found for a weight, and pulls the new weight into all of them:
+ *
+ *     QVKVStoreCreate("local", &store);
+ *     QVKVStoreInit(store, 1, &key, &weight);
+ *     QVKVStoreSetUpdater(store, descend, &rate);
+ *     ...
+ *     int keys[] = {key, key};
+ *     QVKVStorePush(store, 2, keys, gradients, 0);
+ *     QVKVStorePull(store, 2, keys, weights, 0);
+ *
+ * Sums and copies run in the background, in order with all other work on their arrays. A call takes
+ * its keys one after the other, and what it has done for those before a failure stays done. One
+ * thread at a time may call a store. */
 
 /*!
  * \brief Decides what a push does to a stored value.
  * \param key The key.
- * \param received A new array with the sum of the pushed values; free it.
+ * \param received A new array with the sum of the pushed values; free it. The next push of the key
+ *                 may overwrite it, and the sum of a single value is that value's own memory.
  * \param stored A new array that shares the stored value; change it in place and free it.
  * \param data What was given to QVKVStoreSetUpdater().
  */
@@ -882,13 +929,13 @@ typedef void (*QVKVStoreServerController)(int head, const char* body, void* data
 
 /*!
  * \brief Makes a store that adds up arrays by key.
- * \param type "local", or "device" to add up on the arrays' devices. This build has no distributed
- *             stores ("dist").
+ * \param type "local", or any text with "device" in it to spread the sums over the arrays' devices.
+ *             Case does not matter. This build has no distributed stores ("dist").
  * \param out Receives the store.
  */
 int QVKVStoreCreate(const char* type, QVKVStoreHandle* out);
 
-/*! \brief Frees a store. */
+/*! \brief Frees a store. Pushes and pulls that are under way go on to their end. */
 int QVKVStoreFree(QVKVStoreHandle store);
 
 /*!
@@ -896,13 +943,17 @@ int QVKVStoreFree(QVKVStoreHandle store);
  * \param store The store.
  * \param num Number of keys.
  * \param keys The keys, each new to the store.
- * \param vals The values, which are copied.
+ * \param vals The values, which are copied. Sums under a key must have the shape of its value.
  */
 int QVKVStoreInit(QVKVStoreHandle store, uint32_t num, const int* keys,
                   const QVNDArrayHandle* vals);
 
 /*!
  * \brief Adds up the values given for each key and stores the sum, or hands it to the updater.
+ *
+ * The sum is float64 or int32 if all values of the key are, and float32 otherwise. A single value
+ * is not copied: without an updater, pulls show later changes to it. An updater needs keys that
+ * have a value; without one, a push may bring new keys. A refused push leaves its key as it was.
  * \param store The store.
  * \param num Number of values.
  * \param keys The key of each value; a key may stand here several times.
@@ -917,7 +968,7 @@ int QVKVStorePush(QVKVStoreHandle store, uint32_t num, const int* keys, const QV
  * \param store The store.
  * \param num Number of arrays to fill.
  * \param keys The key of each array; a key may stand here several times.
- * \param vals The arrays to fill.
+ * \param vals The arrays to fill, each of the shape of its value and of any element type.
  * \param priority Work of higher priority is done first.
  */
 int QVKVStorePull(QVKVStoreHandle store, uint32_t num, const int* keys, const QVNDArrayHandle* vals,
@@ -926,7 +977,8 @@ int QVKVStorePull(QVKVStoreHandle store, uint32_t num, const int* keys, const QV
 /*!
  * \brief Has a function of yours decide what pushes do.
  * \param store The store.
- * \param updater Called during QVKVStorePush(), once for each key; replaces an earlier one.
+ * \param updater Called by QVKVStorePush() in its own thread, once for each key, the least key
+ *                first. It replaces an earlier one.
  * \param data Handed to the updater; may be null.
  */
 int QVKVStoreSetUpdater(QVKVStoreHandle store, QVKVStoreUpdater updater, void* data);

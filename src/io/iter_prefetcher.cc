@@ -1,33 +1,12 @@
 #include <quorvel/engine.h>
 #include <quorvel/storage.h>
-#include <vexil/functor.h>
 
 #include <algorithm>
-#include <cstring>
 
 #include "io/stages.h"
+#include "ndarray/copy.h"
 
 namespace quorvel::io {
-namespace {
-
-/*! \brief Copies the elements, converting them if the types differ. */
-void CopyBlob(const TBlob& from, const TBlob& to) {
-  vexil::TypeFlagSwitch(from.type_flag_, [&](auto from_type) {
-    const auto source = from.FlatTo1D<vexil::cpu, decltype(from_type)>();
-    vexil::TypeFlagSwitch(to.type_flag_, [&](auto to_type) {
-      using To = decltype(to_type);
-      To* target = to.dptr<To>();
-      if constexpr (std::is_same_v<To, decltype(from_type)>) {
-        std::memcpy(target, source.dptr_, from.Size() * sizeof(To));
-      } else {
-        std::transform(source.dptr_, source.dptr_ + from.Size(), target,
-                       [](auto value) { return vexil::Cast<To>(value); });
-      }
-    });
-  });
-}
-
-}  // namespace
 
 PrefetcherIter::~PrefetcherIter() {
   for (DataBatch* batch : held_batches_) delete batch;
@@ -36,10 +15,11 @@ PrefetcherIter::~PrefetcherIter() {
 
 void PrefetcherIter::Init(const kestro::parameter::KeyValues& kwargs) {
   param_.Init(kwargs, kestro::parameter::kIgnoreUnknown);
-  loader_->Init(kwargs);
-  // The producer needs both until it ends, which it does before anything that is older than it.
+  // Producers need both until they end, which they do before anything that is older than the first
+  // of them. The loader may have one, too.
   Engine::Get();
   Storage::Get();
+  loader_->Init(kwargs);
   producer_.set_max_capacity(16);
   producer_.Init([this](DataBatch** cell) { return Fill(cell); }, [this] { Reset(); });
 }
@@ -58,7 +38,7 @@ bool PrefetcherIter::Fill(DataBatch** dptr) {
   CHECK(batch.data.size() == (*dptr)->data.size());
   for (size_t i = 0; i < batch.data.size(); ++i) {
     CHECK_EQ((*dptr)->data.at(i).shape(), batch.data[i].shape_);
-    CopyBlob(batch.data[i], (*dptr)->data[i].data());
+    CopyBlob(batch.data[i], false, (*dptr)->data[i].data());
   }
   (*dptr)->num_batch_padd = batch.num_batch_padd;
   std::copy(batch.inst_index.begin(), batch.inst_index.end(), (*dptr)->index.begin());

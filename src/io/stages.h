@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <random>
 #include <string>
 #include <utility>
 #include <vector>
@@ -86,6 +87,33 @@ struct ImageNormalizeParam : kestro::Parameter<ImageNormalizeParam> {
     KESTRO_DECLARE_FIELD(verbose).set_default(true).describe(
         "If or not output verbose information.");
   }
+};
+
+/*! \brief Makes floats of images of bytes: mirrored, less a mean, in another light and scaled. */
+class ImageNormalizeIter : public IIterator<DataInst> {
+ public:
+  explicit ImageNormalizeIter(std::unique_ptr<IIterator<DataInst>> base) : base_(std::move(base)) {}
+
+  /*! \brief Takes a whole pass over the images if the file of their mean is still to be made. */
+  void Init(const kestro::parameter::KeyValues& kwargs) override;
+  void BeforeFirst() override { base_->BeforeFirst(); }
+  bool Next() override;
+  const DataInst& Value() const override { return out_; }
+
+ private:
+  using Image = vexil::TensorContainer<vexil::cpu, 3, float>;
+
+  void SetOutImg(const vexil::Tensor<vexil::cpu, 3, uint8_t>& image);
+  void LoadMeanImg(kestro::Stream* file);
+  void CreateMeanImg();
+
+  std::unique_ptr<IIterator<DataInst>> base_;
+  ImageNormalizeParam param_;
+  std::mt19937 random_;
+  DataInst out_;
+  Image out_img_{false};
+  Image mean_img_{false};
+  bool mean_ready_ = false;
 };
 
 /*! \brief A batch before it becomes arrays; the memory belongs to the stage that made it. */

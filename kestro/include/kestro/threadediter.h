@@ -132,6 +132,12 @@ class ThreadedIter : public DataIter<DType>, private ProducerThread {
     if (reset_error_) std::rethrow_exception(std::exchange(reset_error_, nullptr));
   }
 
+  /*! \brief Whether the producer was told to end; one that takes long for a cell asks meanwhile. */
+  bool Stopping() {
+    std::lock_guard<std::mutex> lock(mutex_);
+    return producer_sig_ == kDestroy;
+  }
+
   /*! \brief Ends the producer and deletes all cells but those that the consumer took. */
   void Destroy() {
     Stop();
