@@ -32,6 +32,11 @@ class IIterator : public kestro::DataIter<DType> {
    * \param kwargs the parameters of all stages: each takes its own and passes the whole list on.
    */
   virtual void Init(const kestro::parameter::KeyValues& kwargs) = 0;
+  /*!
+   * \brief Tells where the first blob of the next item would be copied to. A stage that computes
+   *  that blob may do so there, if it fits.
+   */
+  virtual void OfferMemory(const TBlob& blob) {}
 };
 
 /*! \brief One example: views of its data, its label and whatever else it has. */

@@ -19,11 +19,11 @@ bool BatchLoader::Next() {
   if (batch_.wrapped) return false;
   const uint32_t size = batch_.batch_size;
   uint32_t slot = 0;
-  while (slot < size && base_->Next()) AddInstance(slot++);
+  while (slot < size && AddInstance(slot)) ++slot;
   if (slot == 0 && continued_) {
     // The examples that filled up the last batch were all there are.
     base_->BeforeFirst();
-    while (slot < size && base_->Next()) AddInstance(slot++);
+    while (slot < size && AddInstance(slot)) ++slot;
   }
   continued_ = false;
   batch_.num_batch_padd = size - slot;
@@ -31,8 +31,7 @@ bool BatchLoader::Next() {
   if (slot < size && param_.round_batch) {
     base_->BeforeFirst();
     for (; slot < size; ++slot) {
-      CHECK(base_->Next()) << "number of input must be bigger than batch size";
-      AddInstance(slot);
+      CHECK(AddInstance(slot)) << "number of input must be bigger than batch size";
     }
     batch_.wrapped = true;
   }
@@ -52,20 +51,31 @@ void BatchLoader::InitData(const DataInst& first) {
   batch_.inst_index.resize(batch_.batch_size);
 }
 
-void BatchLoader::AddInstance(uint32_t slot) {
+TBlob BatchLoader::Slot(size_t field, uint32_t slot) const {
+  const TBlob& all = batch_.data[field];
+  const size_t offset = slot * unit_size_[field] * vexil::vexil_sizeof(all.type_flag_);
+  return TBlob(static_cast<char*>(all.dptr_) + offset,
+               TShape(all.shape_.begin() + 1, all.shape_.end()), all.dev_mask_, all.type_flag_);
+}
+
+bool BatchLoader::AddInstance(uint32_t slot) {
+  if (!buffers_.empty()) base_->OfferMemory(Slot(0, slot));
+  if (!base_->Next()) return false;
   const DataInst& d = base_->Value();
   if (buffers_.empty()) InitData(d);
   CHECK_EQ(d.data.size(), buffers_.size()) << "all examples must have the same fields";
   batch_.inst_index[slot] = d.index;
   for (size_t i = 0; i < d.data.size(); ++i) {
     CHECK_EQ(unit_size_[i], d.data[i].Size());
-    vexil::TypeFlagSwitch(batch_.data[i].type_flag_, [&](auto type) {
+    const TBlob target = Slot(i, slot);
+    vexil::TypeFlagSwitch(target.type_flag_, [&](auto type) {
       using DType = decltype(type);
       const auto source = d.data[i].FlatTo1D<vexil::cpu, DType>();
-      std::memcpy(batch_.data[i].dptr<DType>() + slot * unit_size_[i], source.dptr_,
-                  unit_size_[i] * sizeof(DType));
+      if (source.dptr_ == target.dptr_) return;
+      std::memcpy(target.dptr_, source.dptr_, unit_size_[i] * sizeof(DType));
     });
   }
+  return true;
 }
 
 }  // namespace quorvel::io

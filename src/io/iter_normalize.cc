@@ -1,6 +1,7 @@
 #include <vexil/view.h>
 
 #include <chrono>
+#include <opencv2/core.hpp>
 
 #include "io/draw.h"
 #include "io/stages.h"
@@ -20,35 +21,48 @@ void ImageNormalizeIter::Init(const kestro::parameter::KeyValues& kwargs) {
     CreateMeanImg();
     BeforeFirst();
   }
+  mirrored_mean_img_.Resize(mean_img_.shape_);
+  mirrored_mean_img_ = vexil::expr::mirror(mean_img_);
   mean_ready_ = true;
 }
 
 bool ImageNormalizeIter::Next() {
+  TBlob out = std::exchange(offered_, TBlob());
   if (!base_->Next()) return false;
   const DataInst& in = base_->Value();
-  SetOutImg(in.data.at(0).get<cpu, 3, uint8_t>());
-  out_ = {in.index, {out_img_, in.data.at(1)}, in.extra_data};
+  const auto image = in.data.at(0).get<cpu, 3, uint8_t>();
+  if (out.shape_ != in.data[0].shape_) {
+    out_img_.Resize(image.shape_);
+    out = out_img_;
+  }
+  SetOutImg(image, out.get<cpu, 3, float>());
+  out_ = {in.index, {out, in.data.at(1)}, in.extra_data};
   return true;
 }
 
-void ImageNormalizeIter::SetOutImg(const vexil::Tensor<cpu, 3, uint8_t>& image) {
-  using namespace vexil::expr;
+void ImageNormalizeIter::SetOutImg(Image<uint8_t> image, const Image<float>& out) {
+  using vexil::expr::typecast;
   const float contrast = DrawWithin(param_.max_random_contrast, &random_) + 1;
   const float illumination = DrawWithin(param_.max_random_illumination, &random_);
-  const bool flip = (param_.rand_mirror && DrawCoin(&random_)) || param_.mirror;
-  const auto turned = [flip](const auto& tensor) { return flip ? mirror(tensor) : View(tensor); };
+  const bool mirrored = (param_.rand_mirror && DrawCoin(&random_)) || param_.mirror;
+  if (mirrored) {
+    // Turned as bytes, of which there are most in a vector.
+    const cv::Size size(image.size(2), image.size(0) * image.size(1));
+    mirrored_pixels_.resize(image.shape_.Size());
+    cv::flip(cv::Mat(size, CV_8U, image.dptr_), cv::Mat(size, CV_8U, mirrored_pixels_.data()), 1);
+    image.dptr_ = mirrored_pixels_.data();
+  }
+
   const auto normalized = [&](const auto& pixels, const auto& mean) {
     return ((typecast<float>(pixels) - mean) * contrast + illumination) * param_.scale;
   };
-
-  out_img_.Resize(image.shape_);
   const float means[] = {param_.mean_r, param_.mean_g, param_.mean_b, param_.mean_a};
   if (means[0] > 0 || means[1] > 0 || means[2] > 0 || means[3] > 0) {
-    for (size_t k = 0; k < image.size(0); ++k) out_img_[k] = normalized(turned(image[k]), means[k]);
+    for (size_t k = 0; k < image.size(0); ++k) out[k] = normalized(image[k], means[k]);
   } else if (mean_ready_) {
-    out_img_ = normalized(turned(image), turned(mean_img_));
+    out = normalized(image, mirrored ? mirrored_mean_img_ : mean_img_);
   } else {
-    out_img_ = typecast<float>(turned(image)) * param_.scale;
+    out = typecast<float>(image) * param_.scale;
   }
 }
 

@@ -99,11 +99,14 @@ class ImageNormalizeIter : public IIterator<DataInst> {
   void BeforeFirst() override { base_->BeforeFirst(); }
   bool Next() override;
   const DataInst& Value() const override { return out_; }
+  void OfferMemory(const TBlob& blob) override { offered_ = blob; }
 
  private:
-  using Image = vexil::TensorContainer<vexil::cpu, 3, float>;
+  template <typename DType>
+  using Image = vexil::Tensor<vexil::cpu, 3, DType>;
+  using OwnImage = vexil::TensorContainer<vexil::cpu, 3, float>;
 
-  void SetOutImg(const vexil::Tensor<vexil::cpu, 3, uint8_t>& image);
+  void SetOutImg(Image<uint8_t> image, const Image<float>& out);
   void LoadMeanImg(kestro::Stream* file);
   void CreateMeanImg();
 
@@ -111,8 +114,12 @@ class ImageNormalizeIter : public IIterator<DataInst> {
   ImageNormalizeParam param_;
   std::mt19937 random_;
   DataInst out_;
-  Image out_img_{false};
-  Image mean_img_{false};
+  TBlob offered_;
+  /*! \brief For when no memory is offered. */
+  OwnImage out_img_{false};
+  std::vector<uint8_t> mirrored_pixels_;
+  OwnImage mean_img_{false};
+  OwnImage mirrored_mean_img_{false};
   bool mean_ready_ = false;
 };
 
@@ -145,7 +152,9 @@ class BatchLoader : public IIterator<TBlobBatch> {
 
  private:
   void InitData(const DataInst& first);
-  void AddInstance(uint32_t slot);
+  TBlob Slot(size_t field, uint32_t slot) const;
+  /*! \brief Puts the next example into a slot; false if there is none. */
+  bool AddInstance(uint32_t slot);
 
   std::unique_ptr<IIterator<DataInst>> base_;
   BatchParam param_;

@@ -1,5 +1,6 @@
 #include "kvstore/comm.h"
 
+#include <kestro/parallel.h>
 #include <kestro/parameter.h>
 
 #include <algorithm>
@@ -56,7 +57,8 @@ void Comm::Broadcast(const NDArray& src, const std::vector<NDArray*>& dst, int p
 }
 
 CommCPU::CommCPU()
-    : reduction_threads_(std::max(1, kestro::GetEnv("QUORVEL_KVSTORE_REDUCTION_NTHREADS", 4))),
+    : reduction_threads_(
+          std::max(1, kestro::GetEnv("QUORVEL_KVSTORE_REDUCTION_NTHREADS", kestro::MaxThreads()))),
       // A negative bound becomes one that no array reaches.
       bigarray_bound_(kestro::GetEnv("QUORVEL_KVSTORE_BIGARRAY_BOUND", 1000000)) {}
 
