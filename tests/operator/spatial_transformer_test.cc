@@ -20,6 +20,7 @@ TEST(SpatialTransformer, SamplesAtTheTransformedGrid) {
       Transform("(1,1)", {image, identity}, {"(1,1,1,1) 1"}, GradientOf({0})),
       // Left of the image its slope goes on; to the right it fades to 0.
       Transform("(1,2)", {image, "(1,6) 2 0 0 0 0 0"}, {"(1,1,1,2) 1.5 1.5"}, GradientOf({1})),
+      Transform("(1,1)", {image, "(1,6) 0 0 0 0 0 -5"}, {"(1,1,1,1) -2.5"}),
       Transform("(1,2)", {image, "(1,6) 1 0 1e12 0 0 0"}, {"(1,1,1,2) 0"}),
       Transform("(3,5)",
                 {"(2,3,4,4)", "(2,6) 0.9 0.2 0.07 -0.3 1.1 0.03 0.5 -0.6 0.21 0.4 0.7 -0.29"}, {}),

@@ -32,6 +32,19 @@ T Stretch(T value, size_t size) {
   return T(value * vexil::Real<T>(size - 1)) * T(0.5);
 }
 
+/*! \brief False only if no point at these heights has a neighbour in the rows [top, bottom). */
+template <typename T>
+bool MayReach(const T* ys, size_t count, size_t height, size_t top, size_t bottom) {
+  // The first two rows also serve whatever is extrapolated above them.
+  const double from = top < 2 ? -HUGE_VAL : top - 1.0, to = bottom;
+  int reached = 0;
+  for (size_t i = 0; i < count; ++i) {
+    const double position = Stretch(ys[i] + T(1), height);
+    reached |= !(position < from) & !(position >= to);
+  }
+  return reached;
+}
+
 }  // namespace
 
 /*! \brief Consecutive points of one image, with their neighbours and weights. */
@@ -57,12 +70,6 @@ class Sampler<T>::Block {
     }
   }
 
-  bool AnyInside() const {
-    uint8_t any = 0;
-    for (size_t i = 0; i < size; ++i) any |= inside_[i];
-    return any != 0;
-  }
-
   /*! \brief Calls visit(neighbour, its offset in a plane) for those of point i that are inside. */
   template <typename F>
   void ForEachNeighbour(size_t i, const F& visit) const {
@@ -80,7 +87,8 @@ class Sampler<T>::Block {
   void Gather(const T* plane, T (*values)[kBlockSize]) const {
     for (size_t i = 0; i < size; ++i) {
       if (inside_[i] != 0b1111) {
-        for (int k = 0; k < kNeighbours; ++k) values[k][i] = T(0);
+        GatherAtBorder(i, plane, values);
+        continue;
       }
       ForEachNeighbour(i, [&](Neighbour k, int64_t offset) { values[k][i] = plane[offset]; });
     }
@@ -108,14 +116,21 @@ class Sampler<T>::Block {
  private:
   using Real = vexil::Real<T>;
 
+  /*! \brief Out of line, or the compiler makes slow masked loads of the usual ones, too. */
+  [[gnu::noinline]] void GatherAtBorder(size_t i, const T* plane, T (*values)[kBlockSize]) const {
+    for (int k = 0; k < kNeighbours; ++k) values[k][i] = T(0);
+    ForEachNeighbour(i, [&](Neighbour k, int64_t offset) { values[k][i] = plane[offset]; });
+  }
+
   void Locate(const T* coordinates, size_t extent, Real least, int64_t* pixels, T* weights) const {
+    // Limited while they are no integers yet, which they might not fit. NaN becomes `least`.
+    Real limited[kBlockSize];
     for (size_t i = 0; i < size; ++i) {
       const T position = Stretch(coordinates[i] + T(1), extent);
-      // Limited while it is no integer yet, which it might not fit. NaN becomes `least`.
-      const Real pixel = std::min(std::max(least, std::floor(Real(position))), Real(extent));
-      pixels[i] = static_cast<int64_t>(pixel);
-      weights[i] = T(1) - T(position - pixel);
+      limited[i] = std::min(std::max(least, std::floor(Real(position))), Real(extent));
+      weights[i] = T(1) - T(position - limited[i]);
     }
+    for (size_t i = 0; i < size; ++i) pixels[i] = static_cast<int64_t>(double{limited[i]});
   }
 
   const int64_t width_;
@@ -185,8 +200,10 @@ void Sampler<T>::DataGradient(const T* out_grad, OpReqType req, T* data_grad) co
         std::fill_n(data_grad + plane * plane_size + top * width_, (bottom - top) * width_, T(0));
       }
       for (size_t first = 0; first < points_; first += kBlockSize) {
+        const T* const ys = grid_ + (2 * image + 1) * points_ + first;
+        const size_t size = std::min(kBlockSize, points_ - first);
+        if (bands > 1 && !MayReach(ys, size, height_, top, bottom)) continue;
         const Block block(*this, image, first, points_, top, bottom);
-        if (!block.AnyInside()) continue;
         for (size_t plane = begin; plane < begin + count; ++plane) {
           const T* const heads = out_grad + plane * points_ + first;
           T* const grad = data_grad + plane * plane_size;
