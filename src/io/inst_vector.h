@@ -1,6 +1,6 @@
 /*!
  * \file inst_vector.h
- * \brief Many images with their labels in a few blocks of memory, which are used again and again.
+ * \brief Many images with their labels in memory that is used again and again.
  */
 #pragma once
 
@@ -12,32 +12,28 @@
 
 namespace quorvel::io {
 
-/*! \brief Tensors of any shapes, one behind the other. Push may move them all. */
+/*! \brief Tensors of any shapes. Each has a block of its own, so that none moves as more come. */
 template <int dim, typename DType>
 class TensorVector {
  public:
   using Tensor = vexil::Tensor<vexil::cpu, dim, DType>;
 
-  Tensor operator[](size_t i) { return {content_.data() + offset_[i], shape_[i]}; }
+  Tensor operator[](size_t i) { return {content_[i].data(), shape_[i]}; }
 
   /*! \brief Appends a tensor, for the caller to fill. */
   Tensor Push(const vexil::Shape<dim>& shape) {
-    const size_t end = offset_.back() + shape.Size();
-    if (content_.size() < end) content_.resize(end);
-    offset_.push_back(end);
+    const size_t i = shape_.size();
+    if (i == content_.size()) content_.emplace_back();
+    content_[i].resize(shape.Size());
     shape_.push_back(shape);
-    return (*this)[shape_.size() - 1];
+    return (*this)[i];
   }
 
-  void Clear() {
-    offset_.resize(1);
-    shape_.clear();
-  }
+  /*! \brief Keeps the blocks for the next tensors. */
+  void Clear() { shape_.clear(); }
 
  private:
-  /*! \brief Where each tensor begins, and where the next one will. */
-  std::vector<size_t> offset_ = {0};
-  std::vector<DType> content_;
+  std::vector<std::vector<DType>> content_;
   std::vector<vexil::Shape<dim>> shape_;
 };
 

@@ -1,7 +1,7 @@
 #include <vexil/view.h>
 
+#include <algorithm>
 #include <chrono>
-#include <opencv2/core.hpp>
 
 #include "io/draw.h"
 #include "io/stages.h"
@@ -9,6 +9,9 @@
 namespace quorvel::io {
 
 using vexil::cpu;
+
+/*! \brief So many pixels are worth waking a thread for. */
+constexpr size_t kWorthThreads = 1 << 15;
 
 void ImageNormalizeIter::Init(const kestro::parameter::KeyValues& kwargs) {
   param_.Init(kwargs, kestro::parameter::kIgnoreUnknown);
@@ -47,9 +50,11 @@ void ImageNormalizeIter::SetOutImg(Image<uint8_t> image, const Image<float>& out
   const bool mirrored = (param_.rand_mirror && DrawCoin(&random_)) || param_.mirror;
   if (mirrored) {
     // Turned as bytes, of which there are most in a vector.
-    const cv::Size size(image.size(2), image.size(0) * image.size(1));
-    mirrored_pixels_.resize(image.shape_.Size());
-    cv::flip(cv::Mat(size, CV_8U, image.dptr_), cv::Mat(size, CV_8U, mirrored_pixels_.data()), 1);
+    const size_t size = image.shape_.Size(), width = image.size(2);
+    mirrored_pixels_.resize(size);
+    for (size_t row = 0; row < size; row += width) {
+      std::reverse_copy(image.dptr_ + row, image.dptr_ + row + width, &mirrored_pixels_[row]);
+    }
     image.dptr_ = mirrored_pixels_.data();
   }
 
@@ -58,7 +63,11 @@ void ImageNormalizeIter::SetOutImg(Image<uint8_t> image, const Image<float>& out
   };
   const float means[] = {param_.mean_r, param_.mean_g, param_.mean_b, param_.mean_a};
   if (means[0] > 0 || means[1] > 0 || means[2] > 0 || means[3] > 0) {
-    for (size_t k = 0; k < image.size(0); ++k) out[k] = normalized(image[k], means[k]);
+    // One thread alone would not keep up with those that decode.
+    const size_t grain = kWorthThreads / image.shape_.ProdShape(1, 3) + 1;
+    kestro::ParallelFor(image.size(0), grain, [&](size_t begin, size_t end) {
+      for (size_t k = begin; k < end; ++k) out[k] = normalized(image[k], means[k]);
+    });
   } else if (mean_ready_) {
     out = normalized(image, mirrored ? mirrored_mean_img_ : mean_img_);
   } else {
