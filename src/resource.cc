@@ -89,9 +89,8 @@ class ResourceManagerImpl final : public ResourceManager {
     return copies;
   }
 
-  // They end after the managers of all threads, which are deleted when the process exits.
+  // It ends after the managers of all threads, which are deleted when the process exits.
   const std::shared_ptr<Engine> engine_ = Engine::_GetSharedRef();
-  const std::shared_ptr<Storage> storage_ = Storage::_GetSharedRef();
   Resource random_;
   /*! \brief Several, so that operations need not wait for each other's. */
   std::vector<Resource> temp_spaces_;

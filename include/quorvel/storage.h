@@ -29,7 +29,7 @@ class Storage {
 
   /*! \brief The storage of the process, made on first use. */
   static Storage* Get();
-  /*! \brief For objects that free memory until the process exits: the storage ends after them. */
+  /*! \brief The same as a shared pointer. The storage lasts as long as the process. */
   static std::shared_ptr<Storage> _GetSharedRef();
 };
 

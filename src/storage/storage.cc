@@ -25,8 +25,6 @@ class LargeBlocks {
  public:
   static constexpr size_t kMinSize = size_t{128} << 10;
 
-  ~LargeBlocks() { Release(0); }
-
   void* Alloc(size_t size) {
     const size_t step = Step(size);
     const size_t capacity = Capacity(size);
@@ -132,8 +130,9 @@ Storage* Storage::Get() {
 }
 
 std::shared_ptr<Storage> Storage::_GetSharedRef() {
-  static const std::shared_ptr<Storage> storage = std::make_shared<HostStorage>();
-  return storage;
+  // Never destroyed: workers, and the host's global objects, free arrays while the process exits.
+  static const auto* const storage = new std::shared_ptr<Storage>(std::make_shared<HostStorage>());
+  return *storage;
 }
 
 }  // namespace quorvel

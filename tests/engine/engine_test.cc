@@ -1,4 +1,6 @@
+#include <malloc.h>
 #include <quorvel/engine.h>
+#include <quorvel/ndarray.h>
 
 #include <atomic>
 #include <future>
@@ -231,6 +233,24 @@ TEST_P(EngineTest, TheProcessExitsCleanlyWithWorkInTheQueue) {
         std::this_thread::yield();
       };
       engine->PushSync(push_more, Context(), {vars[i % 3]}, {vars[3 + i % 7]});
+    }
+    std::exit(7);
+  };
+  EXPECT_EXIT(exit_early(), ::testing::ExitedWithCode(7), "");
+}
+
+TEST_P(EngineTest, ArraysAreFreedWhileTheProcessExits) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exit_early = [] {
+    setenv("QUORVEL_ENGINE_TYPE", GetParam().name, 1);
+    mallopt(M_PERTURB, 0xa5);  // so that a use of freed memory shows
+    // Both are older than the storage, and end after whatever is younger.
+    static std::vector<NDArray> global;
+    Engine::Get();
+    const TShape large = {1 << 16};
+    for (int i = 0; i < 100; ++i) {
+      global.emplace_back(large, Context());
+      NDArray(large, Context()) = 1;
     }
     std::exit(7);
   };
