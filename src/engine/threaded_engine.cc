@@ -152,9 +152,15 @@ void ThreadedEngine::PushBlock(ThreadedOpr* opr, Workers* workers, int priority)
   block->workers = workers;
   pushed_.fetch_add(1);
   int granted = 1;
-  for (size_t i = 0; i < opr->size(); ++i) {
-    auto* dependency = new (block->dependencies() + i) Dependency{block, i >= opr->reads, nullptr};
-    granted += opr->vars()[i]->Append(dependency);
+  {
+    // Two pushes that each got ahead at one of two variables would wait for each other for good.
+    std::unique_lock<common::SpinLock> lock(push_lock_, std::defer_lock);
+    if (opr->size() > 1) lock.lock();
+    for (size_t i = 0; i < opr->size(); ++i) {
+      auto* dependency =
+          new (block->dependencies() + i) Dependency{block, i >= opr->reads, nullptr};
+      granted += opr->vars()[i]->Append(dependency);
+    }
   }
   // Until here the count cannot reach 0, so that the block is handed on once.
   if (block->wait.fetch_sub(granted) != granted) return;

@@ -152,6 +152,8 @@ class ThreadedEngine : public Engine {
 
   // Two counters, so that pushing threads and workers do not fight over one.
   alignas(64) std::atomic<uint64_t> pushed_{0};
+  /*! \brief Held while an operation takes its place at several variables. */
+  common::SpinLock push_lock_;
   alignas(64) std::atomic<uint64_t> completed_{0};
   alignas(64) std::atomic<int> sleeping_waiters_{0};
   std::atomic<int> waiters_{0};

@@ -2,7 +2,9 @@
 #include <quorvel/engine.h>
 #include <quorvel/ndarray.h>
 
+#include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <future>
 #include <memory>
 #include <random>
@@ -165,6 +167,27 @@ TEST_P(ThreadedEngineTest, AnAsynchronousFunctionHoldsItsVariablesUntilItReports
   }).join();
   engine_->WaitForVar(var);
   EXPECT_TRUE(in_order);
+}
+
+TEST_P(ThreadedEngineTest, ThreadsThatPushOnTheSameVariablesDoNotHoldEachOtherUp) {
+  constexpr int kThreads = 4, kPushes = 5000;
+  std::vector<Var*> vars(8);
+  for (Var*& var : vars) var = NewVariable();
+  int runs = 0;
+  std::vector<std::thread> threads;
+  for (int thread = 0; thread < kThreads; ++thread) {
+    std::reverse(vars.begin(), vars.end());
+    threads.emplace_back([&, vars] {
+      for (int i = 0; i < kPushes; ++i) {
+        engine_->PushSync([&runs](RunContext) { ++runs; }, Context(), {}, vars);
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  std::future<void> done = std::async([this] { engine_->WaitForAll(); });
+  if (done.wait_for(std::chrono::seconds(30)) == std::future_status::timeout) engine_->Stop();
+  done.get();
+  EXPECT_EQ(runs, kThreads * kPushes);
 }
 
 TEST(ThreadedEnginePerDevice, RunsUrgentWorkByPriorityAndOtherWorkInTurn) {
