@@ -69,6 +69,8 @@ class NDArray {
   void SyncCopyFromCPU(const void* data, size_t size) const;
   void SyncCopyToCPU(void* data, size_t size) const;
 
+  /*! \brief Waits for the array, and throws whatever about it would make Save fail. */
+  void WaitToSave() const;
   /*! \brief Write and read one array; Load returns false when the stream ends early. */
   void Save(kestro::Stream* stream) const;
   bool Load(kestro::Stream* stream);

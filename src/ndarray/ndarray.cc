@@ -39,7 +39,8 @@ void NDArray::Chunk::CheckAndAlloc(bool clear) {
   // Several operations that only read the array may come together.
   const std::lock_guard<std::mutex> lock(alloc_mutex);
   if (!alloc_pending) return;
-  handle = Storage::Get()->Alloc(handle.size, handle.ctx);
+  // The rest of the handle is read without the lock.
+  handle.dptr = Storage::Get()->Alloc(handle.size, handle.ctx).dptr;
   if (clear) std::memset(handle.dptr, 0, handle.size);
   alloc_pending.store(false, std::memory_order_release);
 }
@@ -98,7 +99,7 @@ NDArray NDArray::Reshape(const TShape& shape) const {
   CHECK_GE(shape_.Size(), shape.Size())
       << "NDArray.Reshape: target shape size is different from current shape";
   NDArray view = *this;
-  view.shape_ = shape;
+  if (!is_none()) view.shape_ = shape;
   return view;
 }
 

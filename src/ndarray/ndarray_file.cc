@@ -7,12 +7,7 @@ namespace quorvel {
 namespace {
 
 constexpr uint64_t kQVAPINDArrayListMagic = 0x112;
-
-void CheckCanBeSaved(const NDArray& array) {
-  // A record without dimensions ends there, and what follows would be read as the next one.
-  CHECK(array.is_none() || array.shape().ndim() != 0)
-      << "an array without dimensions cannot be saved";
-}
+constexpr char kInvalid[] = "Invalid NDArray file format";
 
 /*! \brief Appends `count` arrays or names as they come, whatever the file says is still to come. */
 template <typename T, typename Read>
@@ -26,17 +21,24 @@ bool ReadList(uint64_t count, std::vector<T>* list, const Read& read) {
 
 }  // namespace
 
+void NDArray::WaitToSave() const {
+  if (is_none()) return;
+  // A record without dimensions ends there, and what follows would be read as the next one.
+  CHECK(shape_.ndim() != 0) << "an array without dimensions cannot be saved";
+  if (ctx().dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
+  WaitToRead();
+  chunk_->CheckAndAlloc(true);
+}
+
 void NDArray::Save(kestro::Stream* stream) const {
-  CheckCanBeSaved(*this);
+  WaitToSave();
   stream->Write(shape_.ndim());
   stream->Write(shape_.begin(), shape_.ndim() * sizeof(uint32_t));
   if (is_none()) return;
   const Context ctx = this->ctx();
-  if (ctx.dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
   stream->Write(static_cast<int32_t>(ctx.dev_type));
   stream->Write(ctx.dev_id);
   stream->Write(dtype_);
-  WaitToRead();
   stream->Write(data().dptr_, shape_.SizeInBytes(vexil::vexil_sizeof(dtype_)));
 }
 
@@ -65,7 +67,7 @@ bool NDArray::Load(kestro::Stream* stream) {
 
 void NDArray::Save(kestro::Stream* stream, const std::vector<NDArray>& data,
                    const std::vector<std::string>& names) {
-  for (const NDArray& array : data) CheckCanBeSaved(array);
+  for (const NDArray& array : data) array.WaitToSave();
   stream->Write(kQVAPINDArrayListMagic);
   stream->Write(uint64_t{0});  // reserved
   stream->Write(uint64_t{data.size()});
@@ -75,23 +77,17 @@ void NDArray::Save(kestro::Stream* stream, const std::vector<NDArray>& data,
 
 void NDArray::Load(kestro::Stream* fi, std::vector<NDArray>* data, std::vector<std::string>* keys) {
   uint64_t header, reserved, count;
-  CHECK(fi->Read(&header)) << "Invalid NDArray file format";
-  CHECK(fi->Read(&reserved)) << "Invalid NDArray file format";
-  CHECK(header == kQVAPINDArrayListMagic) << "Invalid NDArray file format";
+  CHECK(fi->Read(&header)) << kInvalid;
+  CHECK(fi->Read(&reserved)) << kInvalid;
+  CHECK(header == kQVAPINDArrayListMagic) << kInvalid;
+  const auto read_array = [fi](NDArray* array) { return array->Load(fi); };
+  const auto read_key = [fi](std::string* key) { return fi->Read(key); };
   data->clear();
-  if (!fi->Read(&count) ||
-      !ReadList(count, data, [&](NDArray* array) { return array->Load(fi); })) {
-    LOG(FATAL) << "Check failed: fi->Read(data) Invalid NDArray file format";
-  }
+  CHECK(fi->Read(&count) && ReadList(count, data, read_array)) << kInvalid;
   keys->clear();
-  if (fi->Read(&count)) {
-    if (count != 0 && count != data->size()) {
-      LOG(FATAL) << "Check failed: keys->size() == 0 || keys->size() == data->size() "
-                 << "Invalid NDArray file format";
-    }
-    if (ReadList(count, keys, [&](std::string* name) { return fi->Read(name); })) return;
-  }
-  LOG(FATAL) << "Check failed: fi->Read(keys) Invalid NDArray file format";
+  CHECK(fi->Read(&count)) << kInvalid;
+  CHECK(count == 0 || count == data->size()) << kInvalid;
+  CHECK(ReadList(count, keys, read_key)) << kInvalid;
 }
 
 }  // namespace quorvel

@@ -20,9 +20,12 @@ void Store(const uint8_t* image, size_t row_step, size_t pixel_step, const TShap
   for (size_t k = 0; k < channels; ++k) {
     for (size_t i = 0; i < height; ++i) {
       const uint8_t* const row = image + i * row_step + k;
-      for (size_t j = 0; j < width; ++j) out[j] = vexil::Cast<DType>(row[j * pixel_step]);
-      if (mean != nullptr) {
-        for (size_t j = 0; j < width; ++j) out[j] = vexil::op::minus::Map(out[j], mean[j]);
+      const auto pixel = [&](size_t j) { return vexil::Cast<DType>(row[j * pixel_step]); };
+      if (mean == nullptr) {
+        for (size_t j = 0; j < width; ++j) out[j] = pixel(j);
+      } else {
+        // In one step, since the output may be the mean.
+        for (size_t j = 0; j < width; ++j) out[j] = vexil::op::minus::Map(pixel(j), mean[j]);
         mean += width;
       }
       out += width;
@@ -64,11 +67,8 @@ void Imdecode(NDArray* ret, const NDArray& mean, size_t index, size_t x0, size_t
   }
   CHECK_EQ(buff.ctx().dev_mask(), cpu::kDevMask);
   CHECK_EQ(n_channels, buff.shape()[1]);
-  // The messages show the conditions as they are written here.
-  // clang-format off
-  CHECK_EQ(y1-y0, buff.shape()[2]);
-  CHECK_EQ(x1-x0, buff.shape()[3]);
-  // clang-format on
+  CHECK_EQ(y1 - y0, buff.shape()[2]);
+  CHECK_EQ(x1 - x0, buff.shape()[3]);
   if (!mean.is_none()) {
     CHECK_EQ(mean.dtype(), buff.dtype());
     CHECK_EQ(mean.ctx().dev_mask(), cpu::kDevMask);

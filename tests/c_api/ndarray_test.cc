@@ -31,6 +31,12 @@ TEST(ArrayFunctions, TellWhatAnArrayIs) {
   EXPECT_EQ(data, nullptr);
   EXPECT_OK(QVNDArrayWaitToRead(none));
   EXPECT_OK(QVNDArrayWaitToWrite(none));
+
+  const int one[] = {1};
+  QVNDArrayHandle view;
+  EXPECT_OK(QVNDArrayReshape(none, 1, one, &view));
+  EXPECT_OK(QVNDArrayGetShape(Array(view), &ndim, &dims));
+  EXPECT_EQ(ndim, 0) << "a view of it has no dimensions either";
 }
 
 TEST(ArrayFunctions, GiveViewsThatShareTheElements) {
@@ -143,6 +149,18 @@ TEST(ArrayFunctions, SaveAndLoadAList) {
   EXPECT_FAILS(QVNDArraySave("/dev/full", 1, arrays, nullptr), "the file is incomplete");
   names[1] = nullptr;
   EXPECT_FAILS(QVNDArraySave(path.c_str(), 3, arrays, names), "keys[i]");
+}
+
+TEST(ArrayFunctions, LeaveTheOldFileWhenASaveIsRefused) {
+  const TempDir dir;
+  const std::string path = dir.Write("arrays", "the last checkpoint");
+  const Array x({1}, {1}), scalar({}, {1});
+  const std::vector<Array> failed = Invoke("_test_fail", {x});
+  for (const Array* bad : {&scalar, &failed[0]}) {
+    const QVNDArrayHandle arrays[] = {x, *bad};
+    EXPECT_EQ(QVNDArraySave(path.c_str(), 2, arrays, nullptr), -1);
+    EXPECT_EQ(ReadFile(path), "the last checkpoint");
+  }
 }
 
 TEST(ArrayFunctions, SaveAndLoadOneArrayAsBytes) {

@@ -67,6 +67,8 @@ TEST(Imdecode, FillsOneImageOfABatchLessTheMean) {
   mean = 15;
   Imdecode({1, 1, 0, 3, 1, 1}, Encode(CV_8UC1), mean, &batch);
   EXPECT_THAT(Read<uint8_t>(batch), ElementsAre(7, 7, 251, 5));
+  Imdecode({0, 2, 0, 4, 1, 1}, Encode(CV_8UC1), mean, &mean);
+  EXPECT_THAT(Read<uint8_t>(mean), ElementsAre(5, 15)) << "into the mean itself";
 }
 
 TEST(Imdecode, RefusesWhatDoesNotFit) {
@@ -83,7 +85,7 @@ TEST(Imdecode, RefusesWhatDoesNotFit) {
       {{0, 3, 0, 1, 3, 3}, image, "x0 <= x1 (3 vs. 1)"},
       {{0, 0, 2, 4, 1, 3}, image, "y0 <= y1 (2 vs. 1)"},
       {{2, 0, 0, 4, 3, 3}, image, "Slice end index out of range"},
-      {{0, 0, 0, 3, 3, 3}, image, "x1-x0 == buff.shape()[3] (3 vs. 4)"},
+      {{0, 0, 0, 3, 3, 3}, image, "x1 - x0 == buff.shape()[3] (3 vs. 4)"},
       {{-1, 0, 0, 4, 3, 3}, image, "-1 is no position"},
       {{0, 0, 0, 4294967296.0f, 3, 3}, image, "is no position"},
   };

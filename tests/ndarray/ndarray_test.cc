@@ -114,12 +114,12 @@ TEST(NDArrayFile, RefusesDamagedFiles) {
   } cases[] = {
       {"", "fi->Read(&header)"},
       {word(0x111) + word(0), "header == kQVAPINDArrayListMagic"},
-      {start + word(uint64_t{1} << 63) + array, "fi->Read(data)"},
-      {start + word(1) + array.substr(0, 27), "fi->Read(data)"},
-      {start + word(1) + half_word(1u << 31), "fi->Read(data)"},
-      {start + word(1) + huge, "fi->Read(data)"},
-      {start + word(1) + array + word(2), "keys->size() == 0 || keys->size() == data->size()"},
-      {start + word(1) + array + word(1) + word(~uint64_t{7}) + "name", "fi->Read(keys)"},
+      {start + word(uint64_t{1} << 63) + array, "read_array)"},
+      {start + word(1) + array.substr(0, 27), "read_array)"},
+      {start + word(1) + half_word(1u << 31), "read_array)"},
+      {start + word(1) + huge, "read_array)"},
+      {start + word(1) + array + word(2), "count == 0 || count == data->size()"},
+      {start + word(1) + array + word(1) + word(~uint64_t{7}) + "name", "read_key)"},
   };
   for (const auto& c : cases) {
     std::vector<NDArray> data;
