@@ -128,7 +128,11 @@ class Engine {
 
   /*! \brief The process is about to exit: operations that have not started no longer run. */
   virtual void NotifyShutdown() = 0;
-  virtual engine::Var* NewVariable() = 0;
+  /*!
+   * \param holds_result Whether it starts with something to compute from. If a failure keeps it
+   *  from being written, that still serves; one without fails its readers until it is written.
+   */
+  virtual engine::Var* NewVariable(bool holds_result = true) = 0;
   /*! \brief Makes an operation to be pushed many times. The name must outlive it. */
   virtual engine::Opr* NewOperator(AsyncFunction fn, engine::VarList const_vars,
                                    engine::VarList mutable_vars,

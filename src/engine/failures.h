@@ -32,7 +32,7 @@ using FailureList = std::vector<std::shared_ptr<Failure>>;
 struct Spoiled {
   /*! \brief Empty for a variable in order. */
   FailureList failures;
-  /*! \brief The variable still holds its result from before the failures. */
+  /*! \brief The variable has had a result, and still holds that from before the failures. */
   bool whole = true;
 };
 

@@ -29,7 +29,7 @@ class NaiveEngine final : public Engine {
   void NotifyShutdown() override {}
 
   // Nothing is ever pending on a variable, so that any distinct addresses serve.
-  Var* NewVariable() override { return reinterpret_cast<Var*>(++variables_); }
+  Var* NewVariable(bool) override { return reinterpret_cast<Var*>(++variables_); }
 
   Opr* NewOperator(AsyncFunction fn, VarList, VarList, FnProperty, const char*) override {
     return new NaiveOpr(std::move(fn));
@@ -58,13 +58,13 @@ class NaiveEngine final : public Engine {
     RunContext run_ctx;
     run_ctx.stream = &stream_;
     fn(std::move(run_ctx), CallbackOnComplete{OnComplete, this, completion.get()});
-    if (!completion->done) {
+    const bool completed = completion->done;
+    if (!completed) {
       // The callback may still be called later, and writes there.
       const std::lock_guard<std::mutex> lock(mutex_);
       unreported_.push_back(std::move(completion));
-      LOG(FATAL) << "Check failed: this->req_completed_ "
-                 << "NaiveEngine only support synchronize Push so far";
     }
+    CHECK(completed) << "NaiveEngine only support synchronize Push so far";
     if (completion->failure != nullptr) std::rethrow_exception(completion->failure);
   }
 

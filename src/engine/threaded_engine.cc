@@ -104,7 +104,11 @@ ThreadedEngine::~ThreadedEngine() {
   while (waiters_ != 0) std::this_thread::yield();
 }
 
-Var* ThreadedEngine::NewVariable() { return common::PoolNew<ThreadedVar>(0); }
+Var* ThreadedEngine::NewVariable(bool holds_result) {
+  auto* var = common::PoolNew<ThreadedVar>(0);
+  var->spoiled.whole = holds_result;
+  return var;
+}
 
 Opr* ThreadedEngine::NewOperator(AsyncFunction fn, VarList const_vars, VarList mutable_vars,
                                  FnProperty prop, const char*) {
@@ -245,6 +249,8 @@ void ThreadedEngine::Complete(OprBlock* block, const FailureList& failures, bool
       failures_.Spoil(&var->spoiled, failures, ran);
     } else if (ran && !var->spoiled.failures.empty()) {
       failures_.Restore(&var->spoiled, block->pushed);
+    } else if (ran) {
+      var->spoiled.whole = true;
     }
     const bool debug = debug_log_ && var == traced_var_;
     if (debug) LOG(INFO) << "Complete write dep for " << var;

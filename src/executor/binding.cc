@@ -265,7 +265,9 @@ std::vector<NDArray> MakeBlocks(const std::vector<BlockSize>& sizes, std::vector
     }
     const size_t nword = bytes / 4 + (bytes % 4 != 0);
     CHECK(nword <= std::numeric_limits<uint32_t>::max());
-    blocks[i] = NDArray(TShape{static_cast<uint32_t>(nword)}, ctx);
+    // Made as a delayed array, so that it does not count as a result before a node has written it.
+    blocks[i] = NDArray(TShape{static_cast<uint32_t>(nword)}, ctx, true);
+    blocks[i].CheckAndAlloc();
     if (pool != nullptr) pool->push_back(blocks[i]);
   }
   return blocks;

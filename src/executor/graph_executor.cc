@@ -80,6 +80,7 @@ void GraphExecutor::SetTraining(bool is_train, size_t begin, size_t end) {
   }
   if (runners.empty()) return;
   // Earlier runs of the nodes may be pending, and are to see the flag that they were pushed with.
+  // Reading what they write takes a turn between them, and leaves no output looking written.
   SortUnique(&vars);
   Engine::Get()->PushSync(
       [runners = std::move(runners), is_train](RunContext) {
@@ -87,7 +88,7 @@ void GraphExecutor::SetTraining(bool is_train, size_t begin, size_t end) {
           runner->op_ctx.is_train = is_train;
         }
       },
-      Context(), {}, vars, FnProperty::kAsync);
+      Context(), vars, {}, FnProperty::kAsync);
 }
 
 void GraphExecutor::ReportOutputs(const zorbel::Node& node,

@@ -11,7 +11,7 @@ NDArray::Chunk::Chunk(size_t bytes, Context ctx, bool delay_alloc) : alloc_pendi
   handle.size = bytes;
   handle.ctx = ctx;
   if (!delay_alloc) CheckAndAlloc(false);
-  var = Engine::Get()->NewVariable();
+  var = Engine::Get()->NewVariable(!delay_alloc);
 }
 
 NDArray::Chunk::Chunk(const TBlob& data, int dev_id) : is_static(true) {

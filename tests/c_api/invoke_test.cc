@@ -88,3 +88,13 @@ TEST(Invoke, ReportsAFailedKernelToWhoeverNeedsItsResult) {
   EXPECT_OK(QVNDArrayWaitToRead(failed[0]));
   EXPECT_OK(QVNDArrayWaitAll());
 }
+
+TEST(Invoke, ComputesFromASkippedOutputOnlyIfItHasHadAResult) {
+  const Array x({2}, {1, 2});
+  const std::vector<Array> failed = Invoke("_test_fail", {x}), earlier = Invoke("_copy", {x});
+  const std::vector<Array> fresh = Invoke("_copy", {failed[0]});
+  EXPECT_OK(InvokeInto("_copy", {failed[0]}, earlier[0]));
+  EXPECT_FAILS(QVNDArrayWaitToRead(fresh[0]), "the kernel has failed");
+  EXPECT_THAT(Invoke("_copy", {earlier[0]})[0].values(), ElementsAre(1, 2));
+  EXPECT_FAILS(QVNDArrayWaitToRead(Invoke("_copy", {fresh[0]})[0]), "the kernel has failed");
+}

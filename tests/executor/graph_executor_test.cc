@@ -436,6 +436,16 @@ TEST(GraphExecutor, GoesOnAfterAFailedRun) {
   EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(6));
 }
 
+TEST(GraphExecutor, HasNoResultBeforeARunHasSucceeded) {
+  const Bound first(Apply("_test_positive", {Var("x")}), {{"x", MakeArray({1}, {-1})}});
+  const Bound second(Apply("square", {Var("x")}), {{"x", first.executor->outputs()[0]}});
+  first.executor->Forward(true);
+  second.executor->Forward(true);
+  const NDArray& skipped = second.executor->outputs()[0];
+  EXPECT_ERROR(Read(skipped), "not positive");
+  EXPECT_ERROR(Read(skipped.Copy(Context())), "not positive");
+}
+
 TEST(GraphExecutor, LeavesItsMemoryToThoseWhoShareIt) {
   auto first = std::make_unique<Bound>(Network(), NetworkInputs());
   const Bound second(Apply("exp", {Apply("square", {Var("x")})}), {{"x", MakeArray({1}, {1})}},
