@@ -76,8 +76,21 @@ OprExecStat* Profiler::AddOprStat(int dev_type, uint32_t dev_id) {
   return &stat;
 }
 
-void Profiler::SetOprStart(OprExecStat* stat) const { stat->start = Microseconds() - start_time_; }
-void Profiler::SetOprEnd(OprExecStat* stat) const { stat->end = Microseconds() - start_time_; }
+void Profiler::SetOprStart(OprExecStat* stat) const {
+  if (stat == nullptr) {
+    LOG(WARNING) << "SetOpStart: nullptr";
+    return;
+  }
+  stat->start = Microseconds() - start_time_;
+}
+
+void Profiler::SetOprEnd(OprExecStat* stat) const {
+  if (stat == nullptr) {
+    LOG(WARNING) << "SetOpEnd: nullptr";
+    return;
+  }
+  stat->end = Microseconds() - start_time_;
+}
 
 void Profiler::DumpProfile() {
   SetState(kNotRunning);

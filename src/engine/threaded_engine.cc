@@ -4,6 +4,7 @@
 #include <kestro/logging.h>
 #include <kestro/parameter.h>
 
+#include <set>
 #include <thread>
 
 #include "common/device.h"
@@ -113,6 +114,17 @@ Var* ThreadedEngine::NewVariable(bool holds_result) {
 Opr* ThreadedEngine::NewOperator(AsyncFunction fn, VarList const_vars, VarList mutable_vars,
                                  FnProperty prop, const char*) {
   return NewThreadedOpr(std::move(fn), prop, const_vars, mutable_vars).release();
+}
+
+void ThreadedEngine::CheckDuplicate(VarList const_vars, VarList mutable_vars) {
+  const std::set<Var*> reads(const_vars.begin(), const_vars.end());
+  const std::set<Var*> writes(mutable_vars.begin(), mutable_vars.end());
+  if (reads.size() != const_vars.size()) LOG(FATAL) << "duplicate items found in `const_vars`";
+  if (writes.size() != mutable_vars.size()) LOG(FATAL) << "duplicate items found in `mutable_vars`";
+  for (Var* var : reads) {
+    if (writes.count(var) == 0) continue;
+    LOG(FATAL) << "duplicate items found between `const_vars` and `mutable_vars`";
+  }
 }
 
 void ThreadedEngine::DeleteOperator(Opr* op) { DropReference(static_cast<ThreadedOpr*>(op)); }

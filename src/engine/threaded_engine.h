@@ -116,6 +116,10 @@ class ThreadedEngine : public Engine {
   void WaitForAll() override;
   void Stop() override;
 
+  /*! \brief Fails if a variable is listed twice, which would make an operation wait for itself.
+   *  Pushes do not take the time. */
+  static void CheckDuplicate(VarList const_vars, VarList mutable_vars);
+
   /*! \brief Runs an operation whose turn has come. */
   void Execute(OprBlock* block);
 

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "engine/engine_impl.h"
+#include "engine/threaded_engine.h"
 #include "testing.h"
 
 namespace quorvel::engine {
@@ -290,6 +291,14 @@ TEST(Engine, IsOfTheKindThatTheEnvironmentNames) {
   engine->PushSync([&runner](RunContext) { runner = std::this_thread::get_id(); }, Context(), {},
                    {});
   EXPECT_EQ(runner, std::this_thread::get_id());
+}
+
+TEST(ThreadedEngine, FindsVariablesThatAreListedTwice) {
+  Var a, b, c;
+  EXPECT_NO_THROW(ThreadedEngine::CheckDuplicate({&a, &b}, {&c}));
+  EXPECT_ERROR(ThreadedEngine::CheckDuplicate({&a, &b, &a}, {}), "found in `const_vars`");
+  EXPECT_ERROR(ThreadedEngine::CheckDuplicate({&a}, {&b, &c, &b}), "found in `mutable_vars`");
+  EXPECT_ERROR(ThreadedEngine::CheckDuplicate({&a}, {&b, &a}), "found between");
 }
 
 TEST(NaiveEngine, ThePushThrowsWhatGoesWrong) {

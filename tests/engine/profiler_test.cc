@@ -82,5 +82,14 @@ TEST(Profiler, WritesATraceOfEachDevice) {
   EXPECT_ERROR(profiler.AddOprStat(Context::kCPU, 64), "no records of this device");
 }
 
+TEST(Profiler, WarnsOfAMissingRecord) {
+  const Profiler profiler;
+  testing::internal::CaptureStderr();
+  profiler.SetOprStart(nullptr);
+  profiler.SetOprEnd(nullptr);
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              testing::ContainsRegex("SetOpStart: nullptr.*SetOpEnd: nullptr"));
+}
+
 }  // namespace
 }  // namespace quorvel::engine
