@@ -4,6 +4,7 @@
 #include <zorbel/op_attr_types.h>
 #include <zorbel/pass.h>
 #include <zorbel/pass_functions.h>
+#include <zorbel/plan_memory.h>
 
 #include <algorithm>
 #include <limits>
@@ -191,11 +192,10 @@ void InferEntries(const std::vector<NDArray>& inputs, const Gradients& gradients
 
 /*! \brief Plans which outputs of nodes share memory; the gradients have the caller's. */
 MemoryPlan PlanMemory(size_t num_outputs, Graph* graph) {
-  constexpr int kUnassigned = -1, kExternal = -2;
   const IndexedGraph& idx = graph->indexed_graph();
-  std::vector<int> storage(idx.num_node_entries(), kUnassigned);
+  std::vector<int> storage(idx.num_node_entries(), zorbel::kUnassignedStorage);
   for (size_t i = num_outputs; i < idx.output_entries().size(); ++i) {
-    storage[idx.entry_id(idx.output_entries()[i])] = kExternal;
+    storage[idx.entry_id(idx.output_entries()[i])] = zorbel::kExternalStorage;
   }
   graph->SetAttr("storage", std::move(storage));
   *graph = zorbel::ApplyPass(std::move(*graph), "PlanMemory");
@@ -307,7 +307,6 @@ std::vector<NDArray> AllocateEntries(const Graph& graph, const MemoryPlan& plan,
 std::vector<OpReqType> ListRequests(const IndexedGraph& idx, const MemoryPlan& plan,
                                     const Gradients& gradients, size_t num_outputs) {
   static const auto& is_backward = Op::GetAttr<zorbel::TIsBackward>("TIsBackward");
-  constexpr int kNeverRead = -2;
   std::vector<OpReqType> req(idx.num_node_entries(), kWriteTo);
   for (uint32_t nid = 0; nid < idx.num_nodes(); ++nid) {
     const zorbel::Node& node = *idx[nid].source_node;
@@ -317,7 +316,8 @@ std::vector<OpReqType> ListRequests(const IndexedGraph& idx, const MemoryPlan& p
         req[eid] = kAddTo;
       } else if (plan.inplace_index[eid] >= 0) {
         req[eid] = kWriteInplace;
-      } else if (plan.inplace_index[eid] == kNeverRead && is_backward.get(node.attrs.op, false)) {
+      } else if (plan.inplace_index[eid] == zorbel::kNeverRead &&
+                 is_backward.get(node.attrs.op, false)) {
         // Only operators that compute gradients are ready to leave one out.
         req[eid] = kNullOp;
       }

@@ -2,6 +2,7 @@
 
 #include <kestro/logging.h>
 #include <zorbel/op.h>
+#include <zorbel/plan_memory.h>
 
 #include "zorbel/bridge.h"
 
@@ -48,7 +49,7 @@ void DetectInplaceAddTo(const zorbel::IndexedGraph& idx, MemoryPlan* plan) {
     CHECK_NE(storage_id[eid_rhs], sid);
     storage_id[eid_rhs] = sid;
     plan->is_addto[eid_rhs] = true;
-    plan->inplace_index[eid_rhs] = -1;
+    plan->inplace_index[eid_rhs] = zorbel::kNotInplace;
     plan->is_skipped[nid] = true;
   }
 }

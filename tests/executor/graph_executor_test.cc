@@ -288,6 +288,24 @@ TEST(GraphExecutor, RefusesArraysThatDoNotFit) {
   }
 }
 
+TEST(GraphExecutor, RefusesShapesThatALayerWouldOverwrite) {
+  const Symbol x = Var("x"), mean = Var("mean"), var = Var("var");
+  const Symbol computed = Apply("InstanceNorm", {x, Var("gamma"), Apply("L2Normalization", {x})});
+  EXPECT_ERROR(Bound(computed, {{"x", MakeArray({2, 3, 4, 4}, {1}, kFloat32)}}),
+               "does not fit the nodes around it");
+
+  const auto normalized = [&](const std::string& name) {
+    return Apply("BatchNorm", {Var(name), Var(name + "_gamma"), Var(name + "_beta"), mean, var},
+                 name, {{"output_mean_var", "1"}});
+  };
+  const Symbol shared = Symbol::CreateGroup({normalized("wide"), normalized("narrow")});
+  for (uint32_t samples : {2, 0}) {
+    EXPECT_ERROR(Bound(shared, {{"wide", MakeArray({samples, 8}, {1}, kFloat32)},
+                                {"narrow", MakeArray({2, 2}, {1}, kFloat32)}}),
+                 "does not fit the nodes around it");
+  }
+}
+
 TEST(GraphExecutor, RefusesOperatorsThatCannotRun) {
   const Bound::Arrays inputs = {{"x", MakeArray({1}, {1})}};
   ZORBEL_REGISTER_OP("_test_no_kernel")

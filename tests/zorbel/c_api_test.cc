@@ -170,3 +170,25 @@ TEST(ZBInterface, PassesAttributesOfGraphsAsJson) {
   ZBSymbolFree(outputs);
   ZBSymbolFree(x);
 }
+
+TEST(ZBInterface, AppliesPassesToASymbolThatWasComposedAgain) {
+  const ZBSymbolHandle x = Variable("x"), y = Variable("y");
+  ZBSymbolHandle sum, inner;
+  const ZBSymbolHandle args[] = {x, y};
+  for (ZBSymbolHandle* symbol : {&sum, &inner}) {
+    ASSERT_EQ(ZBSymbolCreateAtomicSymbol(GetOp("_test_c_op"), 0, nullptr, nullptr, symbol), 0);
+    ASSERT_EQ(ZBSymbolCompose(*symbol, "", 2, nullptr, args), 0);
+  }
+  const char *pass = "InferType", *key = "x", *json;
+  ZBGraphHandle graphs[3];
+  ASSERT_EQ(ZBGraphCreate(sum, &graphs[0]), 0);
+  ASSERT_EQ(ZBGraphApplyPasses(graphs[0], 1, &pass, &graphs[1]), 0);
+  ASSERT_EQ(ZBSymbolCompose(sum, "", 1, &key, &inner), 0);
+  pass = "InferShape";
+  ASSERT_EQ(ZBGraphApplyPasses(graphs[1], 1, &pass, &graphs[2]), 0);
+  int success;
+  ASSERT_EQ(ZBGraphGetJSONAttr(graphs[2], "shape_num_unknown_nodes", &json, &success), 0);
+  EXPECT_STREQ(json, R"(["size_t", 4])") << "the graph has one node more now";
+  for (ZBGraphHandle graph : graphs) ZBGraphFree(graph);
+  for (ZBSymbolHandle symbol : {x, y, sum, inner}) ZBSymbolFree(symbol);
+}

@@ -41,7 +41,7 @@ TEST(GradientPass, FollowsTheChainRule) {
             "dmul(g0, x, y)[1], add(g0, dmul(g0, x, y)[0]), "
             "add(g0, dmul(g0, x, y)[0])");
   EXPECT_EQ(Gradient({sum, product}, {y}), "dmul(add(g1, g0), x, y)[1]");
-  EXPECT_EQ(Gradient({sum, sum}, {product}), "g1") << "the last gradient of an output counts";
+  EXPECT_EQ(Gradient({sum, sum}, {product}), "add(g0, g1)");
   EXPECT_EQ(Gradient({x, z}, {x}), "g0");
   EXPECT_EQ(Gradient({sum}, {}), "");
   const NodeEntry split = Apply("_pass_split", "split", {});

@@ -99,8 +99,7 @@ TEST(InferShapePass, RefusesWhatDoesNotFit) {
   graph.SetAttr("shape", std::vector<TShape>(1));
   EXPECT_THAT(infer(graph, {}), HasSubstr("must have one value for each node entry"));
   x.node->attrs.dict["__shape__"] = "[]";
-  EXPECT_THAT(infer(MakeGraph({sum}), {}),
-              HasSubstr("Check failed: is >> rshape[out_ent_id] Invalid attribute"));
+  EXPECT_THAT(infer(MakeGraph({sum}), {}), HasSubstr("Invalid attribute"));
 
   // The neighbours of "copy" complete its shapes, which then differ.
   const NodeEntry copy = Apply("_pass_split", "copy", {z});

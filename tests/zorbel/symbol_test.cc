@@ -33,6 +33,9 @@ ZORBEL_REGISTER_OP("_test_split")
     .set_attr<FNumVisibleOutputs>("FNumVisibleOutputs", [](const NodeAttrs&) { return 2; });
 ZORBEL_REGISTER_OP("_test_join").set_num_inputs(Op::kAnyNumber);
 ZORBEL_REGISTER_OP("_test_pair").set_num_inputs(2);
+ZORBEL_REGISTER_OP("_test_picky").set_attr_parse_fn([](NodeAttrs* attrs) {
+  CHECK(!attrs->dict.count("odd")) << "refused";
+});
 /*! \brief Writes to its second input. */
 ZORBEL_REGISTER_OP("_test_update")
     .set_num_inputs(2)
@@ -88,6 +91,7 @@ TEST_F(SymbolTest, SurvivesAFailedComposition) {
   const Symbol pair = Make("pair");
   const Symbol join = Make("join");
   const Symbol composed = Make("layer", "old", {x});
+  const Symbol deep = Make("layer", "deep", {composed});
   const Symbol twins =
       Make("pair", "old", {Symbol::CreateVariable("a"), Symbol::CreateVariable("a")});
   const Symbol update = Make("update", "old", {x});
@@ -145,10 +149,9 @@ TEST_F(SymbolTest, SurvivesAFailedComposition) {
        {{"z", &y}},
        "Symbol.ComposeKeyword argument name z not found.\nCandidate "
        "arguments:\n\t[0]x\n\t[1]old_weight\n\t[2]old_bias\n"},
-      {&composed,
-       {},
-       {{"x", &composed}},
-       "Check failed: input.node != node A symbol cannot be an input of itself"},
+      {&composed, {}, {{"x", &composed}}, "A symbol cannot be an input of itself"},
+      {&deep, {}, {{"x", &deep}}, "A symbol cannot be an input of itself"},
+      {&composed, {}, {{"x", &deep}}, "A symbol cannot be an input of itself"},
       {&twins, {}, {{"a", &y}}, "Keyword argument name a stands for several variables"},
       {&twins, {}, {{"a", &y}, {"b", &y}}, "Keyword argument name b not found."},
       {&update,
@@ -235,6 +238,11 @@ TEST_F(SymbolTest, HasAttributesOfItsNode) {
   EXPECT_EQ(split.ListAttrs(Symbol::kShallowAttrs), (Symbol::Dict{{"k", "2"}}));
   EXPECT_EQ(split.ListAttrs(Symbol::kRecursiveAttrs),
             (Symbol::Dict{{"v$k", "3"}, {"renamed$k", "2"}}));
+
+  Symbol picky = Make("picky", "p", {x});
+  const std::string before = Print(picky);
+  EXPECT_ERROR(picky.SetAttrs({{"name", "q"}, {"odd", "1"}}), "refused");
+  EXPECT_EQ(Print(picky), before);
 
   Symbol group = Symbol::CreateGroup({split, x});
   EXPECT_FALSE(group.GetAttr("name", &value));

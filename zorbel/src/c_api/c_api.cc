@@ -249,6 +249,11 @@ int ZBGraphApplyPasses(ZBGraphHandle graph, uint32_t num_pass, const char* const
     if (num_pass != 0) CHECK_NOTNULL(pass_names);
     std::vector<std::string> names;
     for (uint32_t i = 0; i < num_pass; ++i) names.push_back(CHECK_NOTNULL(pass_names[i]));
-    ReturnObject(ApplyPasses(Deref<Graph>(graph, "graph"), names), out);
+    // Its nodes are numbered anew: they belong to a symbol too, which may have been composed since.
+    const Graph& given = Deref<Graph>(graph, "graph");
+    Graph source;
+    source.outputs = given.outputs;
+    source.attrs = given.attrs;
+    ReturnObject(ApplyPasses(std::move(source), names), out);
   });
 }

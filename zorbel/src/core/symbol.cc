@@ -62,8 +62,16 @@ void KeywordArgumentMismatch(const char* source, const Kwargs& kwargs,
   }
 }
 
-void CheckIsNoInputOfItself(const NodePtr& node, const NodeEntry& input) {
-  CHECK(input.node != node) << "A symbol cannot be an input of itself";
+constexpr char kCycle[] = "A symbol cannot be an input of itself";
+
+void CheckHasNoCycle(const std::vector<NodeEntry>& outputs) {
+  std::unordered_set<const Node*> earlier;
+  DFSVisit(outputs, [&](const NodePtr& node) {
+    for (const NodeEntry& e : node->inputs) CHECK(earlier.count(e.node.get())) << kCycle;
+    for (const NodePtr& dependency : node->control_deps)
+      CHECK(earlier.count(dependency.get())) << kCycle;
+    earlier.insert(node.get());
+  });
 }
 
 std::vector<uint32_t> MutatedVariables(const Node& node) {
@@ -124,7 +132,7 @@ void ComposeNode(const NodePtr& node, const Args& args, const Kwargs& kwargs) {
     }
   }
   if (num_matched != kwargs.size()) KeywordArgumentMismatch("Symbol.Compose", kwargs, names);
-  for (const NodeEntry& e : inputs) CheckIsNoInputOfItself(node, e);
+  for (const NodeEntry& input : inputs) CHECK(input.node != node) << kCycle;
 
   node->inputs = std::move(inputs);
   if (set_var_attr.count(attrs.op)) {
@@ -161,7 +169,6 @@ void ReplaceVariables(const std::vector<NodeEntry>& outputs, const Kwargs& kwarg
     for (NodeEntry& e : node->inputs) {
       const auto it = replacements.find(e.node.get());
       if (it == replacements.end()) continue;
-      CheckIsNoInputOfItself(node, *it->second);
       if (changed.empty() || changed.back() != node.get()) {
         changed.push_back(node.get());
         rollback->Save(node);
@@ -169,6 +176,7 @@ void ReplaceVariables(const std::vector<NodeEntry>& outputs, const Kwargs& kwarg
       e = *it->second;
     }
   }
+  CheckHasNoCycle(outputs);
   // All of them are checked before the first version changes.
   for (const Node* node : changed) MutatedVariables(*node);
   for (Node* node : changed) UpdateNodeVersion(node);
@@ -315,12 +323,11 @@ void Symbol::SetAttrs(const std::vector<std::pair<std::string, std::string>>& at
   for (const NodeEntry& e : outputs) {
     CHECK(node == e.node.get()) << "Symbol.SetAttrs only works for non-grouped symbol";
   }
-  for (const auto& [key, value] : attrs) {
-    (key == "name" ? node->attrs.name : node->attrs.dict[key]) = value;
-  }
-  if (!node->is_variable() && node->attrs.op->attr_parse_fn) {
-    node->attrs.op->attr_parse_fn(&node->attrs);
-  }
+  // What the parser refuses leaves no trace.
+  NodeAttrs changed = node->attrs;
+  for (const auto& [key, value] : attrs) (key == "name" ? changed.name : changed.dict[key]) = value;
+  if (!node->is_variable() && changed.op->attr_parse_fn) changed.op->attr_parse_fn(&changed);
+  node->attrs = std::move(changed);
 }
 
 Symbol::Dict Symbol::ListAttrs(ListAttrOption option) const {

@@ -105,7 +105,7 @@ Graph Gradient(Graph src) {
 
   GradTable table(ys);
   CHECK_EQ(ys.size(), ys_out_grad.size());
-  for (size_t i = 0; i < ys.size(); ++i) table[ys[i]].contributions = {ys_out_grad[i]};
+  for (size_t i = 0; i < ys.size(); ++i) table[ys[i]].contributions.push_back(ys_out_grad[i]);
   if (mirror_fun) MakeMirrors(mirror_fun, &table);
 
   static const auto& gradient = Op::GetAttr<FGradient>("FGradient");

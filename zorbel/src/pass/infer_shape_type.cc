@@ -165,13 +165,16 @@ class Inference {
         if (IsUnknown(link.entry)) values_[link.entry] = values_[link.forward_entry];
       }
     } else if (!IsComplete(nid) && Infer(nid)) {
-      const IndexedGraph::Node& inode = idx_[nid];
-      for (size_t i = 0; i < inputs_.size(); ++i) {
-        values_[idx_.entry_id(inode.inputs[i])] = inputs_[i];
-      }
-      std::copy(outputs_.begin(), outputs_.end(), values_.begin() + idx_.entry_id(nid, 0));
+      for (size_t i = 0; i < inputs_.size(); ++i)
+        Store(inputs_[i], idx_.entry_id(idx_[nid].inputs[i]));
+      for (size_t i = 0; i < outputs_.size(); ++i) Store(outputs_[i], idx_.entry_id(nid, i));
       is_checked_[nid] = IsComplete(nid);
     }
+  }
+
+  void Store(const Value& value, uint32_t entry) {
+    if (!IsUnknown(entry) && value != values_[entry]) is_overwritten_ = true;
+    values_[entry] = value;
   }
 
   /*!
@@ -186,8 +189,11 @@ class Inference {
     }
     const Node& node = *idx_[nid].source_node;
     if (node.is_variable() || !links_[nid].empty()) return;
-    if (is_checked_[nid] || !IsComplete(nid) || !Infer(nid)) return;
+    if (!is_overwritten_ && (is_checked_[nid] || !IsComplete(nid))) return;
+    const bool is_complete = IsComplete(nid);
+    if (!Infer(nid)) return;
     const auto check = [&](const Value& inferred, uint32_t entry) {
+      if (!is_complete && (Attr::IsUnknown(inferred) || IsUnknown(entry))) return;
       CHECK_EQ(inferred, values_[entry])
           << "Error in operator " << node.attrs.name << ": it does not fit the nodes around it";
     };
@@ -233,10 +239,9 @@ class Inference {
     if (attr_key_.empty() || !IsUnknown(out_ent_id)) return;
     const auto it = variable.attrs.dict.find(attr_key_);
     if (it == variable.attrs.dict.end()) return;
-    std::vector<Value>& rshape = values_;
     std::istringstream is(it->second);
     is.imbue(std::locale::classic());
-    CHECK(is >> rshape[out_ent_id]) << "Invalid attribute";
+    CHECK(is >> values_[out_ent_id]) << "Invalid attribute";
   }
 
   const IndexedGraph& idx_;
@@ -244,6 +249,9 @@ class Inference {
   std::vector<Value>& values_;
   /*! \brief Whether the operator of a node has seen all its values. */
   std::vector<bool> is_checked_;
+  /*! \brief Whether an operator has replaced a known value, so that others may have seen another.
+   */
+  bool is_overwritten_ = false;
   /*! \brief For backward nodes; others have none. */
   std::vector<std::vector<Link>> links_;
   // What inference functions get, kept for the next node.

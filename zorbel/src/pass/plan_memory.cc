@@ -2,6 +2,7 @@
 #include <zorbel/op.h>
 #include <zorbel/op_attr_types.h>
 #include <zorbel/pass.h>
+#include <zorbel/plan_memory.h>
 
 #include <algorithm>
 #include <cstdint>
@@ -14,15 +15,6 @@
 
 namespace zorbel {
 namespace {
-
-/*! \brief The storage of an entry without a block: not planned yet, or its shape is unknown. */
-constexpr int kUnassignedStorage = -1;
-/*! \brief The storage of an entry whose memory comes from outside. */
-constexpr int kExternalStorage = -2;
-/*! \brief The in-place marks of outputs that share no input's block; -2: nobody reads the output.
- */
-constexpr int kNotInplace = -1;
-constexpr int kNeverRead = -2;
 
 /*! \brief The chain of nodes with the greatest sum of rewards; empty if that is 0. */
 std::vector<uint32_t> FindHeaviestPath(const IndexedGraph& graph,
