@@ -72,6 +72,11 @@ class OperatorProperty {
 
   /*! \brief See TAlwaysStores; it holds for both passes. */
   virtual bool AlwaysStores() const { return false; }
+  /*!
+   * \brief Whether an argument has a gradient; a label has none. Backward passes zeros on for it
+   *  by the request, but a caller's own array for that gradient is left alone.
+   */
+  virtual bool HasGradient(size_t argument) const { return true; }
   /*! \brief See TAcceptsEmptyInputs. */
   virtual bool AcceptsEmptyInputs() const { return false; }
 

@@ -17,7 +17,7 @@
 #include "executor/inplace_addto.h"
 #include "executor/operator_call.h"
 #include "operator/common/hidden_keys.h"
-#include "operator/common/operator_common.h"
+#include "zorbel/bridge.h"
 
 namespace quorvel {
 
@@ -324,7 +324,10 @@ std::vector<OpReqType> ListRequests(const IndexedGraph& idx, const MemoryPlan& p
     }
   }
   for (size_t i = 0; i < gradients.targets.size(); ++i) {
-    req[idx.entry_id(idx.output_entries()[num_outputs + i])] = gradients.targets[i].first;
+    const IndexedGraph::NodeEntry& entry = idx.output_entries()[num_outputs + i];
+    const OperatorProperty* layer = op::FindOpProperty(idx[entry.node_id].source_node->attrs);
+    const bool is_left_alone = layer != nullptr && !layer->HasGradient(entry.index);
+    req[idx.entry_id(entry)] = is_left_alone ? kNullOp : gradients.targets[i].first;
   }
   return req;
 }

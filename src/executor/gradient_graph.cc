@@ -30,13 +30,18 @@ NodeEntry MakeNode(const Op* op, std::string name, std::vector<NodeEntry> inputs
   return {node, 0, 0};
 }
 
+/*! \brief A gradient that is to be computed after the sum that it is added to. */
+struct ChainLink {
+  NodePtr gradient, sum;
+};
+
 /*!
  * \brief Sums the gradients that an output of a node has received.
  *
  * A few are summed by one node. Of many, each is added to the sum of those before it, in a chain
  * whose links DetectInplaceAddTo can replace by writing in place.
  */
-NodeEntry AggregateGradient(std::vector<NodeEntry>&& v) {
+NodeEntry AggregateGradient(std::vector<NodeEntry>&& v, std::vector<ChainLink>* links) {
   // A negative value sets no bound.
   static const auto inplace_sum_cap =
       static_cast<size_t>(kestro::GetEnv("QUORVEL_EXEC_INPLACE_GRAD_SUM_CAP", 8));
@@ -66,10 +71,24 @@ NodeEntry AggregateGradient(std::vector<NodeEntry>&& v) {
   for (size_t i = 1; i < v.size(); ++i) {
     // Each gradient is computed after the sum that it is added to, unless its node has contributed
     // to that sum already.
-    if (producers.insert(v[i].node.get()).second) v[i].node->control_deps.push_back(sum.node);
+    if (producers.insert(v[i].node.get()).second) links->push_back({v[i].node, sum.node});
     sum = MakeNode(ewise_plus_op, "sum_grad_" + std::to_string(i), {sum, v[i]});
   }
   return MakeNode(identity_op, "sum_grad_final", {sum});
+}
+
+/*!
+ * \brief Orders the links of chains by control dependencies.
+ *
+ * A sum that nobody reads stays out of the graph: nothing might tell its shape.
+ */
+void OrderChains(const zorbel::Graph& graph, const std::vector<ChainLink>& links) {
+  if (links.empty()) return;
+  std::unordered_set<const Node*> needed;
+  zorbel::DFSVisit(graph.outputs, [&](const NodePtr& node) { needed.insert(node.get()); });
+  for (const ChainLink& link : links) {
+    if (needed.count(link.sum.get())) link.gradient->control_deps.push_back(link.sum);
+  }
 }
 
 /*! \brief Whether computing a node again would give another result. */
@@ -117,11 +136,16 @@ zorbel::Graph AddGradients(const zorbel::Symbol& symbol, const std::vector<NodeP
     ys_out_grad.push_back(MakeNode(id_like, "_id", {{head_grads->back(), 0, 0}, output}));
   }
   const bool mirror_by_default = kestro::GetEnv("QUORVEL_BACKWARD_DO_MIRROR", 0) != 0;
+  std::vector<ChainLink> links;
+  const auto aggregate = [&](std::vector<NodeEntry>&& v) {
+    return AggregateGradient(std::move(v), &links);
+  };
   const zorbel::Graph gradients =
-      zorbel::pass::Gradient(graph, symbol.outputs, xs, std::move(ys_out_grad), AggregateGradient,
+      zorbel::pass::Gradient(graph, symbol.outputs, xs, std::move(ys_out_grad), aggregate,
                              [=](const Node& node) { return IsMirrored(node, mirror_by_default); });
   CHECK_EQ(gradients.outputs.size(), xs.size());
   graph.outputs.insert(graph.outputs.end(), gradients.outputs.begin(), gradients.outputs.end());
+  OrderChains(graph, links);
   return graph;
 }
 

@@ -39,11 +39,11 @@ void DetectInplaceAddTo(const zorbel::IndexedGraph& idx, MemoryPlan* plan) {
     const int sid = storage_id[eid_lhs];
     const zorbel::Node& rhs_node = *idx[rhs.node_id].source_node;
     // The first summand must be there when the second one is computed, and nobody else may read
-    // either of them.
+    // either of them. A node that is skipped adds nothing.
     if (sid < 0 || sid != storage_id[idx.entry_id(nid, 0)] ||
         idx[lhs.node_id].source_node->is_variable() || rhs_node.is_variable() ||
         num_uses[eid_lhs] != 1 || num_uses[eid_rhs] != 1 || lhs.node_id >= rhs.node_id ||
-        AlwaysStores(rhs_node)) {
+        plan->is_skipped[rhs.node_id] || AlwaysStores(rhs_node)) {
       continue;
     }
     CHECK_NE(storage_id[eid_rhs], sid);

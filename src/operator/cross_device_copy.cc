@@ -24,9 +24,11 @@ class CrossDeviceCopyProp : public OperatorProperty {
   bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
                   std::vector<TShape>* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 1U) << "Input:[data]";
-    if (in_shape->at(0).ndim() == 0) return false;
-    *out_shape = *in_shape;
-    return true;
+    // In both directions: a gradient of ones or zeros has its shape from its reader.
+    out_shape->resize(1);
+    AssignShape(out_shape, 0, in_shape->at(0));
+    *in_shape = *out_shape;
+    return in_shape->at(0).ndim() != 0;
   }
   bool AlwaysStores() const override { return true; }
   OperatorProperty* Copy() const override { return new CrossDeviceCopyProp(); }

@@ -61,6 +61,7 @@ class RegressionOutputOp : public Operator {
     const float labels_per_sample = label.Size() / label.shape_[0];
     Elementwise<Scaled<typename Kind::Grad>, float>(req[kData], in_grad[kData], out_data[0], label,
                                                     param_.grad_scale / labels_per_sample);
+    Elementwise<vexil::op::identity, float>(req[kLabel], in_grad[kLabel], 0.0f);
   }
 
  private:

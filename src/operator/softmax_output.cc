@@ -98,6 +98,7 @@ class SoftmaxOutputOp : public Operator {
                          DType(Scale(label, positions)));
     }
     if (param_.out_grad) Elementwise<vexil::op::mul, DType>(kWriteTo, grad, grad, out_grad[0]);
+    Elementwise<vexil::op::identity, DType>(req[kLabel], in_grad[kLabel], DType(0));
   }
 
  private:

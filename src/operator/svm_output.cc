@@ -80,6 +80,7 @@ class SVMOutputOp : public Operator {
         if (own < classes) grad[own] = Loss::Own(own_score, margin_, coefficient_);
       }
     });
+    Elementwise<vexil::op::identity, DType>(req[kLabel], in_grad[kLabel], DType(0));
   }
 
  private:

@@ -215,6 +215,49 @@ TEST(GraphExecutor, KeepsASummandThatOthersRead) {
   EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(DoubleNear(1 + std::sin(1), 1e-9)));
 }
 
+TEST(GraphExecutor, KeepsASummandThatIsItselfASum) {
+  const Symbol x = Var("x");
+  const Symbol inner = Apply("_grad_add", {Apply("sin", {x}), Apply("cos", {x})});
+  const Bound bound(Apply("_grad_add", {Apply("exp", {x}), inner}), {{"x", MakeArray({1}, {0})}},
+                    {kNullOp});
+  bound.executor->Forward(false);
+  EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(2));
+}
+
+TEST(GraphExecutor, LeavesOutALongSumOfGradientsThatNobodyWants) {
+  const Symbol h = Apply("exp", {Var("x")});
+  for (const Symbol& last :
+       {Apply("make_loss", {h}), Apply("BlockGrad", {Apply("negative", {h})})}) {
+    std::vector<Symbol> outputs;
+    for (int i = 0; i < 6; ++i) outputs.push_back(Apply("cos", {h}));
+    outputs.insert(outputs.end(), {h * Var("w"), last});
+    const NDArray x = MakeArray({1}, {0}), head = MakeArray({1}, {3}),
+                  gradient = MakeArray({1}, {0});
+    const std::unique_ptr<Executor> executor(Executor::Bind(Symbol::CreateGroup(outputs), Context(),
+                                                            {}, {x, x}, {NDArray(), gradient},
+                                                            {kNullOp, kWriteTo}, {}));
+    executor->Forward(true);
+    executor->Backward(std::vector<NDArray>(outputs.size(), head));
+    EXPECT_THAT(Read(gradient), ElementsAre(3));
+  }
+}
+
+TEST(GraphExecutor, PassesZerosOnForALabelButLeavesTheCallersArray) {
+  const auto turned = [](const Symbol& x) { return Apply("transpose", {Apply("transpose", {x})}); };
+  for (const std::string op : {"LinearRegressionOutput", "SoftmaxOutput", "SVMOutput"}) {
+    SCOPED_TRACE(op);
+    const Bound::Arrays inputs = {
+        {"x", MakeArray({2, 2}, {1, 2, 3, 4}, kFloat32)},
+        {"t", MakeArray(op == "SVMOutput" ? TShape{2} : TShape{2, 2}, {1}, kFloat32)}};
+    const Bound computed(Apply(op, {turned(Var("x")), turned(Var("t"))}), inputs);
+    computed.Train();
+    EXPECT_THAT(Read(computed.gradients.at("t")), Each(0));
+    const Bound direct(Apply(op, {Var("x"), Var("t")}), inputs);
+    direct.Train();
+    EXPECT_THAT(Read(direct.gradients.at("t")), Each(1));
+  }
+}
+
 TEST(GraphExecutor, GivesZeroWhereNoGradientArrives) {
   for (int dtype : {kFloat32, kFloat64}) {
     const Symbol x = Var("x");
@@ -439,6 +482,14 @@ TEST(GraphExecutor, CopiesBetweenTheDevicesOfGroups) {
   bound.Train();
   EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(13, 46));
   EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(25, -47));
+
+  // These gradients have their shapes from across the boundary.
+  for (const auto& [op, factor] : {std::pair("make_loss", -2), std::pair("BlockGrad", 0)}) {
+    const Bound loss(Apply(op, {in_group(Apply("negative", {Apply("square", {x})}))}), bound.inputs,
+                     {kWriteTo, nullptr, {{"dev1", second}}});
+    loss.Train();
+    EXPECT_THAT(Read(loss.gradients.at("x")), ElementsAre(factor, -2 * factor));
+  }
 }
 
 TEST(GraphExecutor, GoesOnAfterAFailedRun) {

@@ -118,6 +118,7 @@ template <typename Property>
 class OutputLayer : public InPlace<Property> {
  public:
   std::vector<std::string> ListArguments() const override { return {"data", "label"}; }
+  bool HasGradient(size_t argument) const override { return argument == 0; }
   std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
                                              const std::vector<int>& in_data,
                                              const std::vector<int>& out_data) const override {
