@@ -3,6 +3,7 @@
 #include <quorvel/executor.h>
 #include <zorbel/pass_functions.h>
 
+#include <algorithm>
 #include <memory>
 #include <unordered_map>
 
@@ -55,13 +56,9 @@ Symbol SelectOutputs(const Symbol& symbol, uint32_t count, const char* const* ke
   std::vector<Symbol> selected(count);
   for (uint32_t i = 0; i < count; ++i) {
     const std::string name = std::string(CHECK_NOTNULL(keys[i])) + "_output";
-    for (size_t j = 0; j < all_out.size(); ++j) {
-      if (all_out[j] == name) {
-        selected[i] = internals[j];
-        break;
-      }
-      CHECK_NE(j, all_out.size() - 1) << "didn't find node name: " << name;
-    }
+    const auto found = std::find(all_out.begin(), all_out.end(), name);
+    CHECK(found != all_out.end()) << "didn't find node name: " << name;
+    selected[i] = internals[found - all_out.begin()];
   }
   return Symbol::CreateGroup(selected);
 }

@@ -66,9 +66,8 @@ class KVStoreLocal : public KVStore {
 
   Stored& Find(int key) {
     const auto it = local_.find(key);
-    if (it == local_.end() || it->second.value.is_none()) {
-      LOG(FATAL) << "Check failed: !local.is_none() key " << key << " has not been inited";
-    }
+    CHECK(it != local_.end() && !it->second.value.is_none())
+        << "key " << key << " has not been inited";
     return it->second;
   }
 

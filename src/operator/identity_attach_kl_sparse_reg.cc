@@ -73,7 +73,7 @@ class IdentityAttachKLSparseRegOp : public Operator {
 };
 
 class IdentityAttachKLSparseRegProp
-    : public Float32Only<
+    : public Float32OfAnyShape<
           InPlace<LayerProperty<IdentityAttachKLSparseRegProp, IdentityAttachKLSparseRegParam>>> {
  public:
   std::string TypeString() const override { return "IdentityAttachKLSparseReg"; }

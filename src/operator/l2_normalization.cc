@@ -102,7 +102,7 @@ class L2NormalizationOp : public Operator {
 };
 
 class L2NormalizationProp
-    : public Float32Only<LayerProperty<L2NormalizationProp, L2NormalizationParam>> {
+    : public Float32OfAnyShape<LayerProperty<L2NormalizationProp, L2NormalizationParam>> {
  public:
   std::string TypeString() const override { return "L2Normalization"; }
   std::vector<std::string> ListOutputs() const override { return {"output", "norm"}; }

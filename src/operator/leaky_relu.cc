@@ -126,7 +126,8 @@ class LeakyReLUOp : public Operator {
   const LeakyReLUParam param_;
 };
 
-class LeakyReLUProp : public Float32Only<InPlace<LayerProperty<LeakyReLUProp, LeakyReLUParam>>> {
+class LeakyReLUProp
+    : public Float32OfAnyShape<InPlace<LayerProperty<LeakyReLUProp, LeakyReLUParam>>> {
  public:
   std::string TypeString() const override { return "LeakyReLU"; }
   std::vector<std::string> ListArguments() const override {
@@ -194,13 +195,7 @@ The following types are supported:
 
 ZORBEL_REGISTER_OP("LeakyReLU")
     .set_attr<zorbel::FSetInputVarAttrOnCompose>(
-        "FSetInputVarAttrOnCompose",
-        [](const zorbel::NodeAttrs& attrs, const zorbel::NodePtr& variable, int index) {
-          // Slopes that are learned start with this value, unless the variable says otherwise.
-          if (index == 1) {
-            variable->attrs.dict.emplace("__init__", "[\"Constant\", {\"value\": 0.25}]");
-          }
-        });
+        "FSetInputVarAttrOnCompose", InitialValues({{1, {"Constant", R"({"value": 0.25})"}}}));
 
 }  // namespace
 }  // namespace op

@@ -70,7 +70,7 @@ class RegressionOutputOp : public Operator {
 
 template <typename Kind>
 class RegressionOutputProp
-    : public Float32Only<
+    : public Float32OfAnyShape<
           OutputLayer<LayerProperty<RegressionOutputProp<Kind>, RegressionOutputParam>>> {
  public:
   std::string TypeString() const override { return Kind::kName; }

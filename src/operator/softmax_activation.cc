@@ -49,7 +49,8 @@ class SoftmaxActivationOp : public Operator {
 };
 
 class SoftmaxActivationProp
-    : public Float32Only<InPlace<LayerProperty<SoftmaxActivationProp, SoftmaxActivationParam>>> {
+    : public Float32OfAnyShape<
+          InPlace<LayerProperty<SoftmaxActivationProp, SoftmaxActivationParam>>> {
  public:
   std::string TypeString() const override { return "SoftmaxActivation"; }
 
@@ -64,7 +65,7 @@ class SoftmaxActivationProp
   }
 
   Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
-    if (param_.mode == kChannel) {
+    if (param_.mode == kChannel && in_shape[0].ndim() != 0) {
       CHECK_GE(in_shape[0].ndim(), 3U)
           << "Input need to have a least 3 dimensions when mode=channel";
     }

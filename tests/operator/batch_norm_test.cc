@@ -87,7 +87,7 @@ TEST(BatchNorm, RefusesBadInputBeforeItRuns) {
       {op, "", {"(2,3)", "(7)", "(3)", "(3)", "(3)"}, Fails("(3,)")},
   });
   CheckOperators<double>(
-      {{op, "", {"(2,1)", "1", "1", "1", "1"}, Fails("data type do not match specified type")}});
+      {{op, "", {"(2,1)", "1", "1", "1", "1"}, Fails("specified type.Expected: 1 v.s. given 0")}});
 }
 
 TEST(BatchNorm, KeepsMovingStatistics) {

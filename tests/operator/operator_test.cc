@@ -53,6 +53,16 @@ TEST(OperatorProperty, MakesNoOperatorForUnknownShapes) {
                "Check failed: InferShape(in_shape, &out_shape, &aux_shape)");
 }
 
+TEST(OperatorProperty, MakesALayerOfFloat32WithoutKnowingItsInputs) {
+  for (const char* name : {"LeakyReLU", "SoftmaxActivation", "L2Normalization",
+                           "LinearRegressionOutput", "IdentityAttachKLSparseReg"}) {
+    const std::unique_ptr<OperatorProperty> layer(OperatorProperty::Create(name));
+    layer->Init({});
+    EXPECT_NE(std::unique_ptr<Operator>(layer->CreateOperator(Context())), nullptr) << name;
+    EXPECT_ERROR(layer->CreateOperator(Context{Context::kGPU, 0}), "GPU is not enabled");
+  }
+}
+
 TEST(OperatorProperty, SelectsWhatBackwardReads) {
   struct Selective : PlainProp {
     std::vector<int> (*select)(int grad, int in, int out);

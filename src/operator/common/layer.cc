@@ -19,16 +19,18 @@ bool InferUniformType(const OperatorProperty& layer, std::vector<int>* in_type,
   return true;
 }
 
+void CheckLayerDevice(Context ctx) {
+  if (ctx.dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
+}
+
 void CompleteInputs(const OperatorProperty& layer, Context ctx, std::vector<TShape>* in_shape,
                     std::vector<int>* in_type) {
   std::vector<int> out_type(layer.ListOutputs().size(), -1);
   std::vector<int> aux_type(layer.ListAuxiliaryStates().size(), -1);
   std::vector<TShape> out_shape(out_type.size()), aux_shape(aux_type.size());
-  const auto InferType = [&](auto... types) { return layer.InferType(types...); };
-  const auto InferShape = [&](auto... shapes) { return layer.InferShape(shapes...); };
-  CHECK(InferType(in_type, &out_type, &aux_type));
-  CHECK(InferShape(in_shape, &out_shape, &aux_shape));
-  if (ctx.dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
+  CHECK(layer.InferType(in_type, &out_type, &aux_type));
+  CHECK(layer.InferShape(in_shape, &out_shape, &aux_shape));
+  CheckLayerDevice(ctx);
 }
 
 std::vector<std::string> NumberedNames(const std::string& stem, int count) {
@@ -37,12 +39,13 @@ std::vector<std::string> NumberedNames(const std::string& stem, int count) {
   return names;
 }
 
-zorbel::FSetInputVarAttrOnCompose InitialValues(std::map<int, std::string> initialisers) {
+zorbel::FSetInputVarAttrOnCompose InitialValues(std::map<int, Initialiser> initialisers) {
   return [initialisers = std::move(initialisers)](const zorbel::NodeAttrs& attrs,
                                                   const zorbel::NodePtr& variable, int index) {
     const auto found = initialisers.find(index);
     if (found == initialisers.end()) return;
-    variable->attrs.dict.emplace("__init__", "[\"" + found->second + "\", {}]");
+    const auto& [name, params] = found->second;
+    variable->attrs.dict.emplace("__init__", "[\"" + name + "\", " + params + "]");
   };
 }
 

@@ -19,6 +19,9 @@ namespace op {
 bool InferUniformType(const OperatorProperty& layer, std::vector<int>* in_type,
                       std::vector<int>* out_type, std::vector<int>* aux_type);
 
+/*! \brief Refuses a device that is no CPU. */
+void CheckLayerDevice(Context ctx);
+
 /*! \brief Infers the types and shapes of a layer about to run, and refuses a device that is no CPU.
  */
 void CompleteInputs(const OperatorProperty& layer, Context ctx, std::vector<TShape>* in_shape,
@@ -65,10 +68,9 @@ class LayerProperty : public OperatorProperty {
   }
 
  protected:
-  Param param_;
-
- private:
   const Layer& self() const { return static_cast<const Layer&>(*this); }
+
+  Param param_;
 };
 
 // What some layers put around their LayerProperty.
@@ -80,6 +82,17 @@ class Float32Only : public Property {
   bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
                  std::vector<int>* aux_type) const override {
     return OperatorProperty::InferType(in_type, out_type, aux_type);
+  }
+};
+
+/*! \brief Of such a layer whose `Make` does with unknown shapes, and so needs nothing of its
+ * inputs. */
+template <typename Property>
+class Float32OfAnyShape : public Float32Only<Property> {
+ public:
+  Operator* CreateOperator(Context ctx) const override {
+    CheckLayerDevice(ctx);
+    return this->self().Make(std::vector<TShape>(this->ListArguments().size()), vexil::kFloat32);
   }
 };
 
@@ -131,12 +144,19 @@ class OutputLayer : public InPlace<Property> {
   }
 };
 
+/*! \brief What bindings fill a new array with: the name, and its parameters in JSON. */
+struct Initialiser {
+  Initialiser(const char* name, const char* params = "{}")  // NOLINT(runtime/explicit)
+      : name(name), params(params) {}
+  std::string name, params;
+};
+
 /*!
- * \brief "FSetInputVarAttrOnCompose" of a layer whose states start with certain values.
+ * \brief "FSetInputVarAttrOnCompose" of a layer whose inputs start with certain values.
  *
- * The names of initialisers go by the positions of the inputs. Users may have chosen others.
+ * The initialisers go by the positions of the inputs. Users may have chosen others.
  */
-zorbel::FSetInputVarAttrOnCompose InitialValues(std::map<int, std::string> initialisers);
+zorbel::FSetInputVarAttrOnCompose InitialValues(std::map<int, Initialiser> initialisers);
 
 /*! \brief Registers a layer under a name; description and arguments are chained onto it. */
 #define REGISTER_LAYER(name, Layer)                                               \

@@ -88,8 +88,10 @@ std::vector<int64_t> FollowCodes(std::vector<int64_t> dims, std::vector<int64_t>
         CHECK(d1 != -1 || d2 != -1) << "Split dims cannot both be -1.";
         if (d1 == -1) d1 = InferDimension(d0, d2);
         if (d2 == -1) d2 = InferDimension(d0, d1);
-        CHECK_EQ(d1 * d2, d0) << "Split dims " << d1 << ", " << d2 << " do not divide original dim "
-                              << d0;
+        if (d0 != 0) {  // or else it is not known yet
+          CHECK_EQ(d1 * d2, d0) << "Split dims " << d1 << ", " << d2
+                                << " do not divide original dim " << d0;
+        }
         result.push_back(d1);
         result.push_back(d2);
         break;
@@ -138,10 +140,13 @@ bool ReshapeShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
     // Some dimension is not known yet, unless the array is empty and stays so.
     return size == 0 && shape_assign(&(*out_attrs)[0], oshape);
   }
-  if (size != static_cast<int64_t>(dshape.Size())) {
-    LOG(FATAL) << "Check failed: oshape.Size() == dshape.Size() "
-               << "Target shape size is different to source. Target: " << oshape
-               << "\nSource: " << dshape;
+  const int64_t source_size = dshape.Size();
+  constexpr char kDifferent[] = "Target shape size is different to source. Target: ";
+  if (param_.shape.ndim() == 0) {
+    CHECK(size == source_size) << kDifferent << param_.target_shape.Size()
+                               << "\nSource: " << source_size;
+  } else {
+    CHECK_EQ(size, source_size) << kDifferent << oshape << "\nSource: " << dshape;
   }
   (*out_attrs)[0] = oshape;
   return true;

@@ -1,3 +1,7 @@
+#include <gtest/gtest.h>
+#include <zorbel/pass_functions.h>
+
+#include "executor/bind.h"
 #include "operator/check_operators.h"
 #include "testing.h"
 
@@ -20,9 +24,20 @@ TEST(Reshape, FollowsTheCodesOfItsShape) {
   });
 }
 
+TEST(Reshape, SplitsADimensionThatIsKnownLater) {
+  const zorbel::Symbol x = zorbel::Symbol::CreateVariable("x");
+  zorbel::Graph graph;
+  graph.outputs = {
+      quorvel::Apply("Reshape", {x}, "", {{"shape", "(-4,2,3,0)"}}).outputs[0],
+      quorvel::Apply("elemwise_add", {x, zorbel::Symbol::CreateVariable("y")}).outputs[0]};
+  graph = zorbel::pass::InferShape(graph, {{0, 4}, {6, 4}});
+  EXPECT_EQ(graph.GetAttr<std::vector<zorbel::TShape>>("shape")[1], zorbel::TShape({2, 3, 4}));
+}
+
 TEST(Reshape, RefusesShapesThatDoNotFit) {
   CheckOperators({
       {"Reshape", "shape=(5,)", {"(2,3)"}, Fails("Target: (5,)\nSource: (2,3)")},
+      {"Reshape", "", {"(2,3,4)"}, Fails("Target: 0\nSource: 24")},
       {"Reshape", "shape=(-1,-1)", {"(2,3)"}, Fails("One and only one dim can be inferred")},
       {"Reshape", "shape=(-4,-1,0)", {"(2,3)"}, Fails("do not divide original dim 2")},
       {"Reshape", "shape=(-4,-1,-1)", {"(2,3)"}, Fails("Split dims cannot both be -1.")},
