@@ -66,6 +66,22 @@ TEST(View, WritesWhatItShows) {
   EXPECT_EQ(a, (Values{0, 7, 7, 7, 0, 7, 7, 7, 0, 7, 7, 7}));
 }
 
+TEST(View, CopiesWhatTheLoopsCompute) {
+  Values a = Count(7 * 33 * 5 * 70);
+  const Tensor<cpu, 4> t(a.data(), Shape4(7, 33, 5, 70));
+  for (uint32_t columns : {1, 2, 3, 4, 5, 69}) {
+    const auto begin = Shape4(1, 2, 1, 1), end = Shape4(7, 33, 4, 1 + columns);
+    const auto box = expr::slice(t, begin, end);
+    for (const auto& view : {box, expr::mirror(box), expr::swapaxis<1, 3>(box)}) {
+      EXPECT_EQ(Evaluate(view), Evaluate(view * 1)) << columns;
+    }
+    Values copied = a, computed = a;
+    expr::slice(Tensor<cpu, 4>(copied.data(), t.shape_), begin, end) += expr::mirror(box);
+    expr::slice(Tensor<cpu, 4>(computed.data(), t.shape_), begin, end) += expr::mirror(box) * 1;
+    EXPECT_EQ(copied, computed) << columns;
+  }
+}
+
 TEST(View, Repeats) {
   Values a = Count(6);
   const Tensor<cpu, 1> v(a.data(), Shape1(2)), one(a.data() + 3, Shape1(1));
@@ -203,6 +219,36 @@ TEST(Index, NamesOneElementOfEachRow) {
   EXPECT_EQ(Evaluate(expr::mat_choose_row_element(wide, i)), index) << "more columns than an int";
   EXPECT_ERROR(expr::mat_choose_row_element(m, three), "index length and number of rows");
   EXPECT_ERROR(expr::mat_fill_row_element(m, three, i), "val length and number of rows");
+}
+
+TEST(Index, AddsRowsInTheirOrderOnAllThreads) {
+  for (const auto shape : {Shape2(1000, 3), Shape2(37, 70), Shape2(2, 300)}) {
+    const uint32_t count = 25000, columns = shape[1];
+    Values index(count), rows(count * columns), sums(shape.Size()), expected = sums;
+    for (size_t i = 0; i < count; ++i) index[i] = i * i % 1009 % shape[0];
+    for (size_t i = 0; i < rows.size(); ++i) {
+      rows[i] = 1.0f / (1 + i % 997);
+      expected[index[i / columns] * columns + i % columns] += rows[i];
+    }
+    vexil::AddTakeGrad(Tensor<cpu, 2>(sums.data(), shape),
+                       Tensor<cpu, 1>(index.data(), Shape1(count)),
+                       Tensor<cpu, 2>(rows.data(), Shape2(count, columns)));
+    EXPECT_EQ(sums, expected) << shape;
+  }
+}
+
+TEST(Index, FindsTheFirstExtremeOfLongRows) {
+  // Row i is NaN before column i, and has its largest value there and in every seventh after it.
+  constexpr uint32_t kSize = 300;
+  Values a(kSize * (kSize + 1), NAN), expected = Count(kSize);
+  for (size_t i = 0; i < kSize; ++i) {
+    for (size_t k = i; k < kSize; ++k) a[i * kSize + k] = -1.0f - (k - i) % 7;
+  }
+  expected.push_back(0);
+  const Tensor<cpu, 2> m(a.data(), Shape2(kSize + 1, kSize));
+  EXPECT_EQ(Evaluate(expr::reduce_with_axis<red::maximum, true>(m, 1)), expected);
+  EXPECT_EQ(Evaluate(expr::reduce_with_axis<red::minimum, true>(expr::transposed(m) * -1, 0)),
+            expected);
 }
 
 TEST(Index, TransposesFlatIndices) {

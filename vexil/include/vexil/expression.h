@@ -112,15 +112,27 @@ struct MakeTensorExp : public Exp<Self, DType> {
   void Bind(loop::Input** next) const {
     *(*next)++ = {&this->self(), sizeof(DType),
                   [](const void* data, size_t begin, size_t count, void* buffer) -> const void* {
-                    const Self& self = *static_cast<const Self*>(data);
-                    DType* out = static_cast<DType*>(buffer);
-                    ForEachRow(begin, count, self.shape_[N - 1],
-                               [&](size_t row, size_t column, size_t n) {
-                                 self.ReadRow(row, column, n, out);
-                                 out += n;
-                               });
+                    static_cast<const Self*>(data)->Read(begin, count, static_cast<DType*>(buffer));
                     return buffer;
                   }};
+  }
+  /*! \brief Computes all elements right where they belong, without a buffer in between. */
+  void Store(DType* out) const {
+    constexpr size_t kChunk = loop::kChunk;
+    const size_t size = shape_.Size();
+    kestro::ParallelForMeasured((size + kChunk - 1) / kChunk, 8, [&](size_t chunk, size_t end) {
+      for (size_t begin = chunk * kChunk; begin < end * kChunk; begin += kChunk) {
+        Read(begin, std::min(kChunk, size - begin), out + begin);
+      }
+    });
+  }
+
+ private:
+  void Read(size_t begin, size_t count, DType* out) const {
+    ForEachRow(begin, count, shape_[N - 1], [&](size_t row, size_t column, size_t n) {
+      this->self().ReadRow(row, column, n, out);
+      out += n;
+    });
   }
 };
 
@@ -237,6 +249,22 @@ void CheckAssignment(const Shape<N>& eshape, const Shape<N>& dshape) {
   }
 }
 
+template <int N, typename DType>
+struct ViewExp;
+
+template <typename E>
+constexpr bool kIsView = false;
+template <int N, typename DType>
+constexpr bool kIsView<ViewExp<N, DType>> = true;
+
+/*! \brief Whether the elements of an expression lie in memory, with nothing left to compute. */
+template <typename E>
+constexpr bool kIsStored = kIsView<E>;
+template <int N, typename DType>
+constexpr bool kIsStored<Tensor<cpu, N, DType>> = true;
+template <typename DType>
+constexpr bool kIsStored<ScalarExp<DType>> = true;
+
 }  // namespace expr
 
 template <typename Saver, typename Self, int N, typename DType, typename Value>
@@ -247,12 +275,19 @@ void MapExp(const TRValue<Self, cpu, N, DType>* target, const Value& value) {
                 "the expression has other dimensions than its target");
   const Shape<N> dshape = target->self().Extent();
   if constexpr (E::kDim != 0) expr::CheckAssignment(exp.Extent(), dshape);
-  loop::Input inputs[E::Tree::kLeaves];
-  loop::Input* next = inputs;
-  exp.Bind(&next);
-  loop::Run({loop::RunKernel<typename E::Tree, DType>, MakeOutput<Saver>(*target), inputs,
-             E::Tree::kLeaves},
-            dshape.Size());
+  if constexpr (expr::kIsView<E> || (expr::kIsView<Self> && expr::kIsStored<E>)) {
+    CopyView(Saver(), View(target->self()), exp);  // in view.h
+  } else {
+    loop::Input inputs[E::Tree::kLeaves];
+    loop::Input* next = inputs;
+    exp.Bind(&next);
+    const loop::Output output = MakeOutput<Saver>(*target);
+    if constexpr (std::is_base_of_v<expr::MakeTensorExp<E, N, DType>, E>) {
+      if (output.write == nullptr) return exp.Store(static_cast<DType*>(output.data));
+    }
+    loop::Run({loop::RunKernel<typename E::Tree, DType>, output, inputs, E::Tree::kLeaves},
+              dshape.Size());
+  }
 }
 
 }  // namespace vexil

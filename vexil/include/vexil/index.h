@@ -10,18 +10,41 @@
 #include <vexil/view.h>
 
 #include <cmath>
+#include <iomanip>
 
 namespace vexil {
 namespace expr {
 
-/*! \brief Fails unless each index names one of `rows` rows. */
+/*! \brief Fails unless each index names one of `rows` rows; the error names the `user`. */
 template <typename IndexType>
-void CheckRows(const ViewExp<1, IndexType>& index, size_t rows) {
-  for (size_t i = 0; i < index.shape_[0]; ++i) {
+void CheckRows(const ViewExp<1, IndexType>& index, size_t rows, const char* user = "take") {
+  const auto inside = [end = static_cast<double>(rows)](double row) {
+    return (-1 < row) & (row < end);
+  };
+  // Counted first, which the compiler does with vectors.
+  size_t good = 0;
+  for (size_t i = 0; i < index.shape_[0]; ++i) good += inside(index[i]);
+  if (good == index.shape_[0]) return;
+  for (size_t i = 0;; ++i) {
     const double row = index[i];
-    CHECK(-1 < row && row < static_cast<double>(rows))
-        << "index " << row << " is outside an array of " << rows << " rows";
+    CHECK(inside(row)) << user << ": index " << std::setprecision(10) << row
+                       << " is outside an array of " << rows << " rows";
   }
+}
+
+/*! \brief The row that a checked index names. */
+template <typename IndexType>
+size_t RowNumber(IndexType index) {
+  return static_cast<int64_t>(static_cast<double>(index));
+}
+
+/*! \brief Rows that are looked up lie anywhere: memory is asked so many rows ahead for them. */
+constexpr size_t kRowsAhead = 8;
+template <typename DType>
+void PrefetchRow(const DType* row, size_t columns) {
+  // From here on the processor sees by itself what follows.
+  const size_t bytes = std::min<size_t>(columns * sizeof(DType), 512);
+  for (size_t i = 0; i < bytes; i += 64) __builtin_prefetch(reinterpret_cast<const char*>(row) + i);
 }
 
 /*! \brief The rows of a matrix that a list of indices names. */
@@ -31,7 +54,11 @@ struct TakeExp : public MakeTensorExp<TakeExp<IndexType, DType>, 2, DType> {
   ViewExp<2, DType> src_;
 
   void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
-    const DType* source = src_.Row(static_cast<size_t>(static_cast<double>(index_[row])));
+    if (column == 0 && row + kRowsAhead < index_.shape_[0]) {
+      PrefetchRow(src_.Row(RowNumber(index_[row + kRowsAhead])), src_.shape_[1]);
+    }
+    const DType* source = src_.Row(RowNumber(index_[row]));
+    VEXIL_INDEPENDENT
     for (size_t i = 0; i < count; ++i) {
       out[i] = source[static_cast<ptrdiff_t>(column + i) * src_.step_[1]];
     }
@@ -54,19 +81,24 @@ void Place(DType value, IndexType index, size_t column, size_t count, DType* out
   if (0 <= named && named < static_cast<double>(count)) out[static_cast<size_t>(named)] = value;
 }
 
-/*! \brief A row for each index: 1 in the column that it names, if any, and 0 in the others. */
+/*! \brief A row for each index: `on` in the column that it names, if any, and `off` elsewhere. */
 template <typename IndexType, typename DType>
 struct OneHotEncodeExp : public MakeTensorExp<OneHotEncodeExp<IndexType, DType>, 2, DType> {
   ViewExp<1, IndexType> index_;
+  DType on_, off_;
 
   void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
-    std::fill_n(out, count, DType(0));
-    Place(DType(1), index_[row], column, count, out);
+    const IndexType index = index_[row];
+    std::fill_n(out, count, off_);
+    Place(on_, index, column, count, out);
   }
 };
 template <typename DType = default_real_t, typename I, typename IndexType>
-OneHotEncodeExp<IndexType, DType> one_hot_encode(const Exp<I, IndexType>& index, index_t classes) {
+OneHotEncodeExp<IndexType, DType> one_hot_encode(const Exp<I, IndexType>& index, index_t classes,
+                                                 DType on = DType(1), DType off = DType(0)) {
   OneHotEncodeExp<IndexType, DType> result;
+  result.on_ = on;
+  result.off_ = off;
   result.index_ = View(index.self());
   result.shape_ = Shape2(result.index_.shape_[0], classes);
   return result;
@@ -111,10 +143,12 @@ struct MatFillRowElementExp
 
   void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
     const DType* source = src_.Row(row);
+    const DType value = val_[row];
+    const IndexType index = index_[row];
     for (size_t i = 0; i < count; ++i) {
       out[i] = source[static_cast<ptrdiff_t>(column + i) * src_.step_[1]];
     }
-    Place(val_[row], index_[row], column, count, out);
+    Place(value, index, column, count, out);
   }
 };
 template <typename E, typename V, typename DType, typename I, typename IndexType>
@@ -182,6 +216,51 @@ TransposeIndicesExp<N, DType> transpose_indices(const Exp<E, DType>& index,
   return result;
 }
 
+/*! \brief Several searches for an extreme, side by side; among equal values the first counts. */
+template <typename Reducer, typename DType, size_t kSize>
+struct Searches {
+  DType extreme[kSize];
+  uint32_t position[kSize];
+
+  /*! \brief Search i of `count` sees the values first[i * step + k * axis_step] for k < length. */
+  template <typename Count, typename Step>
+  void Run(const DType* first, Count count, Step step, uint32_t length, ptrdiff_t axis_step) {
+    for (size_t i = 0; i < count; ++i) {
+      Reducer::StartValue(extreme[i]);
+      position[i] = 0;
+    }
+    for (uint32_t k = 0; k < length; ++k, first += axis_step) {
+      for (size_t i = 0; i < count; ++i) See(i, first[static_cast<ptrdiff_t>(i) * step], k);
+    }
+  }
+  void See(size_t i, DType value, uint32_t k) {
+    const DType before = extreme[i];
+    const uint32_t earlier = position[i];
+    Reducer::Fold(extreme[i], value);
+    position[i] = extreme[i] != before ? k : earlier;
+  }
+};
+
+constexpr size_t kSearchLanes = 32;
+
+/*! \brief The position of the extreme of neighbours in memory, which several searches share. */
+template <typename Reducer, typename DType>
+uint32_t FindExtreme(const DType* values, uint32_t length) {
+  Searches<Reducer, DType, kSearchLanes> lanes;
+  lanes.Run(values, std::integral_constant<size_t, kSearchLanes>(), 1, length / kSearchLanes,
+            kSearchLanes);
+  Searches<Reducer, DType, 1> all;
+  all.Run(lanes.extreme, size_t{1}, 0, kSearchLanes, 1);
+  // Where no value was better than the start, the first lane has position 0.
+  all.position[0] = length;
+  for (uint32_t i = 0; i < kSearchLanes; ++i) {
+    const uint32_t k = lanes.position[i] * kSearchLanes + i;
+    all.position[0] = std::min(all.position[0], lanes.extreme[i] == all.extreme[0] ? k : length);
+  }
+  for (uint32_t k = length - length % kSearchLanes; k < length; ++k) all.See(0, values[k], k);
+  return all.position[0];
+}
+
 /*! \brief The positions of the extreme values along an axis; among equal ones the first counts. */
 template <typename Reducer, int N, typename DType>
 void FindExtremes(const ViewExp<N, DType>& source, int axis, DType* out) {
@@ -189,28 +268,23 @@ void FindExtremes(const ViewExp<N, DType>& source, int axis, DType* out) {
   for (int i = N - 1; i >= 0; --i) {
     if (i != axis) first.positions.Add(source.shape_[i], source.step_[i]);
   }
-  const int32_t length = source.shape_[axis];
+  const uint32_t length = source.shape_[axis];
   const ptrdiff_t axis_step = source.step_[axis];
-  kestro::ParallelForMeasured(first.positions.count, 64, [&](size_t begin, size_t end) {
+  // Long rows one by one, or else many results at a time, whose values often are neighbours.
+  const bool by_rows = axis_step == 1 && length >= kSearchLanes;
+  constexpr size_t kStrip = 256;
+  const size_t grain = std::max(by_rows ? 1 : kStrip, (size_t{1} << 17) / (length + size_t{8}));
+  kestro::ParallelFor(first.positions.count, grain, [&](size_t begin, size_t end) {
     first.ForEachRun(begin, end - begin, [&](const DType* run, ptrdiff_t step, size_t n) {
-      // Many results at a time, whose values often are neighbours.
-      constexpr size_t kStrip = 64;
-      for (; n > 0; run += kStrip * step) {
-        const size_t count = std::min(n, kStrip);
-        DType extreme[kStrip];
-        int32_t position[kStrip] = {};
-        for (size_t i = 0; i < count; ++i) Reducer::StartValue(extreme[i]);
-        for (int32_t k = 0; k < length; ++k) {
-          const DType* values = run + k * axis_step;
-          for (size_t i = 0; i < count; ++i) {
-            const DType before = extreme[i];
-            Reducer::Fold(extreme[i], values[static_cast<ptrdiff_t>(i) * step]);
-            position[i] = extreme[i] != before ? k : position[i];
-          }
+      for (size_t count; n > 0; n -= count, run += static_cast<ptrdiff_t>(count) * step) {
+        count = by_rows ? 1 : std::min(n, kStrip);
+        Searches<Reducer, DType, kStrip> strip;
+        if (by_rows) {
+          strip.position[0] = FindExtreme<Reducer>(run, length);
+        } else {
+          strip.Run(run, count, step, length, axis_step);
         }
-        for (size_t i = 0; i < count; ++i) out[begin + i] = Cast<DType>(position[i]);
-        begin += count;
-        n -= count;
+        for (size_t i = 0; i < count; ++i) out[begin++] = Cast<DType>(strip.position[i]);
       }
     });
   });
@@ -264,13 +338,38 @@ void AddTakeGrad(const Tensor<cpu, 2, DType>& dst, const Tensor<cpu, 1, IndexTyp
   CHECK_LE(count, src.shape_[0]) << "there are more indices than rows to add";
   expr::CheckAssignment(Shape1(src.shape_[1]), Shape1(dst.shape_[1]));
   expr::CheckRows(expr::View(index), rows);
-  // Each thread adds what belongs to some rows of its own, so that the order within a row is kept.
+  // Each task adds what belongs to elements of its own, so that the order of their sums is kept.
+  // Rows are dealt out in turn, since the first words of a vocabulary are the frequent ones; short
+  // rows in groups, so that tasks share few lines of the cache. Too few are cut into strips.
   const size_t threads = count * columns < 65536 ? 1 : kestro::MaxThreads();
-  kestro::ParallelFor(rows, rows / threads + 1, [&](size_t begin, size_t end) {
-    for (size_t i = 0; i < count; ++i) {
-      const size_t row = static_cast<size_t>(static_cast<double>(index.dptr_[i]));
-      if (row < begin || row >= end) continue;
-      loop::FoldInto<red::sum>(&dst.At(row, 0), &src.At(i, 0), columns);
+  int group_bits = 0;
+  while (((columns + 1) * sizeof(DType) << group_bits) < 256) ++group_bits;
+  size_t hands = 1;
+  while (hands < threads && hands << group_bits < rows) hands *= 2;
+  const size_t strips = std::max<size_t>(1, std::min(threads / hands, columns / 64));
+  const auto add = [&](size_t hand, size_t left, size_t right) {
+    constexpr size_t kBatch = 1024;
+    uint32_t own[kBatch];
+    const auto row = [&](size_t i) { return expr::RowNumber(index.dptr_[i]); };
+    for (size_t first = 0; first < count; first += kBatch) {
+      size_t n = 0;
+      for (size_t i = first; i < std::min(count, first + kBatch); ++i) {
+        own[n] = i;
+        n += (row(i) >> group_bits & (hands - 1)) == hand;
+      }
+      for (size_t k = 0; k < n; ++k) {
+        if (k + expr::kRowsAhead < n) {
+          expr::PrefetchRow(&dst.At(row(own[k + expr::kRowsAhead]), left), right - left);
+          expr::PrefetchRow(&src.At(own[k + expr::kRowsAhead], left), right - left);
+        }
+        loop::FoldInto<red::sum>(&dst.At(row(own[k]), left), &src.At(own[k], left), right - left);
+      }
+    }
+  };
+  kestro::ParallelFor(hands * strips, 1, [&](size_t task, size_t end) {
+    for (; task < end; ++task) {
+      const size_t strip = task / hands;
+      add(task % hands, columns * strip / strips, columns * (strip + 1) / strips);
     }
   });
 }

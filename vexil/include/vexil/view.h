@@ -7,6 +7,7 @@
  */
 #pragma once
 
+#include <vexil/copy.h>
 #include <vexil/expression.h>
 #include <vexil/strided.h>
 
@@ -54,11 +55,11 @@ struct ViewExp : public TRValue<ViewExp<N, DType>, cpu, N, DType> {
   /*! \brief The first element of a row, a run of the last dimension. */
   const DType* Row(size_t row) const {
     const DType* first = dptr_;
-    for (int i = N - 2; i >= 0; --i) {
+    for (int i = N - 2; i > 0; --i) {
       first += static_cast<ptrdiff_t>(row % shape_[i]) * step_[i];
       row /= shape_[i];
     }
-    return first;
+    return N == 1 ? first : first + static_cast<ptrdiff_t>(row) * step_[0];
   }
   /*! \brief The positions of the elements; they stay with the view until it is asked again. */
   const Strided<DType>& Elements() const {
@@ -89,6 +90,30 @@ ViewExp<E::kDim, DType> View(const Exp<E, DType>& exp) {
   ViewExp<E::kDim, DType> view(tensor);
   view.owned_ = std::move(memory);
   return view;
+}
+
+/*! \brief Assigns a view, a tensor or a number to a view of its shape, from memory to memory. */
+template <typename Saver, int N, typename DType>
+void CopyView(Saver, const ViewExp<N, DType>& to, const ViewExp<N, DType>& from) {
+  constexpr bool add = std::is_same_v<Saver, sv::plusto>;
+  if constexpr (add || std::is_same_v<Saver, sv::saveto>) {
+    const Positions& target = to.Elements().positions;
+    const bool contiguous = target.dims == 1 && target.step[0] == 1;
+    if (contiguous && CopyInTiles(add, to.dptr_, from.Elements())) return;
+  }
+  Route route;
+  for (int i = N - 1; i >= 0; --i) route.Add(to.shape_[i], to.step_[i], from.step_[i]);
+  route.Copy<Saver>(to.dptr_, from.dptr_);
+}
+template <typename Saver, int N, typename DType>
+void CopyView(Saver saver, const ViewExp<N, DType>& to, const Tensor<cpu, N, DType>& from) {
+  CopyView(saver, to, View(from));
+}
+template <typename Saver, int N, typename DType>
+void CopyView(Saver saver, const ViewExp<N, DType>& to, ScalarExp<DType> number) {
+  ViewExp<N, DType> everywhere(&number.scalar_, nullptr);
+  everywhere.shape_ = to.shape_;
+  CopyView(saver, to, everywhere);
 }
 
 /*! \brief A tensor with its dimensions in another order: axis i is axis axes[i] of the operand. */
