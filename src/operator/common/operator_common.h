@@ -99,6 +99,12 @@ bool ElemwiseType(const zorbel::NodeAttrs& attrs, std::vector<int>* in_attrs,
   return SameType(attrs, in_attrs, out_attrs);
 }
 
+/*! \brief "FListInputNames" of operators whose inputs always have the same names. */
+inline zorbel::FListInputNames InputNames(std::initializer_list<const char*> list) {
+  return [names = std::vector<std::string>(list.begin(), list.end())](const zorbel::NodeAttrs&) {
+    return names;
+  };
+}
 /*! \brief "FListInputNames" of operators of two arrays: lhs and rhs. */
 std::vector<std::string> LhsRhsNames(const zorbel::NodeAttrs& attrs);
 
@@ -148,6 +154,12 @@ struct ElemwiseGradUseIn {
 /*! \brief "FGradient": zero for every input. */
 std::vector<zorbel::NodeEntry> MakeZeroGradNodes(const zorbel::NodePtr& node,
                                                  const std::vector<zorbel::NodeEntry>& ograds);
+
+/*! \brief Registers an operator that computes gradients, in the shapes of its forward node. */
+#define REGISTER_BACKWARD(name, compute)                  \
+  ZORBEL_REGISTER_OP(name)                                \
+      .set_attr<zorbel::TIsBackward>("TIsBackward", true) \
+      .set_attr<FCompute>("FCompute<cpu>", compute)
 
 }  // namespace op
 }  // namespace quorvel
