@@ -78,6 +78,25 @@ TEST(LoadLegacyJSON, LoadsItsOwnResultsOfEveryVersion) {
   }
 }
 
+TEST(LoadLegacyJSON, DropsTheAxisThatUsedToMeanNone) {
+  const struct {
+    std::string op, axis, version;
+    TShape shape;
+  } cases[] = {{"argmax", "-1", "904", {1}},
+               {"argmin", "-1", "", {1}},
+               {"argmax", "0", "904", {3}},
+               {"argmax", "-1", "905", {2}}};
+  for (const auto& c : cases) {
+    SCOPED_TRACE(c.op + " " + c.axis + " " + c.version);
+    Graph graph = Load(kData + R"({"op": ")" + c.op + R"(", "name": "a", "attr": {"axis": ")" +
+                           c.axis + R"("}, "inputs": [[0, 0]]})",
+                       2, c.version);
+    EXPECT_EQ(graph.outputs[0].node->attrs.dict.count("axis"), c.shape != TShape{1u} ? 1u : 0u);
+    graph = zorbel::pass::InferShape(std::move(graph), {{2, 3}});
+    EXPECT_EQ(graph.GetAttr<std::vector<TShape>>("shape").back(), c.shape);
+  }
+}
+
 TEST(LoadLegacyJSON, RefusesNodesThatLackInputs) {
   const std::string nodes = kData + kWeight + Scale("", "[0, 0], [1, 0]");
   EXPECT_EQ(Load(nodes, 3, "899").outputs[0].node->inputs.size(), 3u);
