@@ -190,6 +190,15 @@ TEST(GraphExecutor, AddsTheGradientsOfManyConsumers) {
                    {"L2Normalization"},
                    {"Activation", {{"act_type", "sigmoid"}}},
                    {"SwapAxis", {{"dim2", "1"}}},
+                   {"slice", {{"begin", "(0,1)"}, {"end", "(1,3)"}}},
+                   {"slice_axis", {{"axis", "1"}, {"begin", "2"}, {"end", "None"}}},
+                   {"clip", {{"a_min", "0"}, {"a_max", "1"}}},
+                   {"repeat", {{"repeats", "2"}}},
+                   {"tile", {{"reps", "(3,)"}}},
+                   {"reverse", {{"axis", "1"}}},
+                   {"sort", {{"axis", "1"}}},
+                   {"topk", {{"axis", "1"}, {"ret_typ", "value"}}},
+                   {"argmax", {{"axis", "1"}}},
                    {"transpose"}};
   const Bound::Arrays inputs = {{"x", MakeArray({1, 4, 1, 1}, {0.5, -1, 2, 0.25}, kFloat32)}};
   const Symbol x = Var("x");
