@@ -1,39 +1,11 @@
 // Transposing beside copying the same memory, and batches of products beside one thread's work.
 #include <benchmark/benchmark.h>
-#include <quorvel/op_attr_types.h>
 #include <vexil/blas.h>
-#include <zorbel/op.h>
 
-#include <cstring>
+#include "kernel.h"
 
 namespace quorvel {
 namespace {
-
-/*! \brief Runs the kernel of an operator on arrays of ones. */
-class Kernel {
- public:
-  Kernel(const char* op, std::unordered_map<std::string, std::string> params,
-         std::vector<TShape> shapes, const TShape& out)
-      : compute_(zorbel::Op::GetAttr<FCompute>("FCompute<cpu>")[zorbel::Op::Get(op)]) {
-    attrs_.op = zorbel::Op::Get(op);
-    attrs_.dict = std::move(params);
-    attrs_.op->attr_parse_fn(&attrs_);
-    shapes.push_back(out);
-    for (const TShape& shape : shapes) {
-      memory_.emplace_back(shape.Size(), 1.0f);
-      blobs_.emplace_back(memory_.back().data(), shape, vexil::cpu::kDevMask, vexil::kFloat32);
-    }
-    out_.push_back(blobs_.back());
-    blobs_.pop_back();
-  }
-  void operator()() const { compute_(attrs_, OpContext(), blobs_, {kWriteTo}, out_); }
-
- private:
-  const FCompute& compute_;
-  zorbel::NodeAttrs attrs_;
-  std::vector<std::vector<float>> memory_;
-  std::vector<TBlob> blobs_, out_;
-};
 
 void BM_Transpose(benchmark::State& state, const char* axes, TShape in, TShape out) {
   const Kernel transpose("transpose", {{"axes", axes}}, {in}, out);

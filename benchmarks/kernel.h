@@ -1,0 +1,52 @@
+/*! \file kernel.h
+ *  \brief The kernel of an operator, without engine and graph around it. */
+#pragma once
+
+#include <quorvel/op_attr_types.h>
+#include <zorbel/op.h>
+
+#include <algorithm>
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+namespace quorvel {
+
+/*! \brief Runs the kernel of an operator on float32 arrays, which hold ones until they are filled.
+ */
+class Kernel {
+ public:
+  /*! \brief All outputs have the shape `out`. */
+  Kernel(const char* op, std::unordered_map<std::string, std::string> params,
+         const std::vector<TShape>& in, const TShape& out)
+      : compute_(zorbel::Op::GetAttr<FCompute>("FCompute<cpu>")[zorbel::Op::Get(op)]) {
+    node_.attrs.op = zorbel::Op::Get(op);
+    node_.attrs.dict = std::move(params);
+    if (node_.attrs.op->attr_parse_fn) node_.attrs.op->attr_parse_fn(&node_.attrs);
+    for (const TShape& shape : in) inputs_.push_back(MakeBlob(shape));
+    while (outputs_.size() < node_.num_outputs()) outputs_.push_back(MakeBlob(out));
+    req.assign(outputs_.size(), kWriteTo);
+    ctx_.requested = {ResourceManager::Get()->Request({}, ResourceRequest::kTempSpace)};
+  }
+  template <typename F>
+  void Fill(size_t input, F next) {
+    std::generate(memory_[input].begin(), memory_[input].end(), next);
+  }
+  void operator()() const { compute_(node_.attrs, ctx_, inputs_, req, outputs_); }
+
+  std::vector<OpReqType> req;
+
+ private:
+  TBlob MakeBlob(const TShape& shape) {
+    memory_.emplace_back(shape.Size(), 1.0f);
+    return TBlob(memory_.back().data(), shape, vexil::cpu::kDevMask, vexil::kFloat32);
+  }
+
+  const FCompute& compute_;
+  zorbel::Node node_;
+  OpContext ctx_;
+  std::vector<std::vector<float>> memory_;
+  std::vector<TBlob> inputs_, outputs_;
+};
+
+}  // namespace quorvel
