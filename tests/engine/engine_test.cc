@@ -1,4 +1,3 @@
-#include <malloc.h>
 #include <quorvel/engine.h>
 #include <quorvel/ndarray.h>
 
@@ -267,13 +266,20 @@ TEST_P(EngineTest, ArraysAreFreedWhileTheProcessExits) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto exit_early = [] {
     setenv("QUORVEL_ENGINE_TYPE", GetParam().name, 1);
-    mallopt(M_PERTURB, 0xa5);  // so that a use of freed memory shows
-    // Both are older than the storage, and end after whatever is younger.
-    static std::vector<NDArray> global;
+    // This and the engine are older than the storage, and end after whatever is younger.
+    static struct Global {
+      std::vector<NDArray> arrays;
+      std::weak_ptr<Storage> storage;
+      // A use of freed memory would not show without a sanitizer.
+      ~Global() {
+        if (storage.expired()) std::abort();
+      }
+    } global;
     Engine::Get();
+    global.storage = Storage::_GetSharedRef();
     const TShape large = {1 << 16};
     for (int i = 0; i < 100; ++i) {
-      global.emplace_back(large, Context());
+      global.arrays.emplace_back(large, Context());
       NDArray(large, Context()) = 1;
     }
     std::exit(7);
