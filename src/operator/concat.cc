@@ -75,12 +75,7 @@ class ConcatProp : public MovesElements<LayerProperty<ConcatProp, ConcatParam>> 
 
   bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
                  std::vector<int>* aux_type) const override {
-    int dtype = -1;
-    for (int type : *in_type) CHECK(type_assign(&dtype, type)) << "Non-uniform data type in Concat";
-    if (type_is_none(dtype)) LOG(FATAL) << "Not enough information to infer type in Concat.";
-    in_type->assign(param_.num_args, dtype);
-    out_type->assign(1, dtype);
-    return true;
+    return InferTypeFromAnyInput(*this, in_type, out_type, aux_type);
   }
 
   Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <vector>
 
 #include "operator/common/layer.h"
@@ -53,7 +52,8 @@ struct Distance {
   template <Inputs input>
   static float Slope(float own, float other) {
     // Of equal values, that of data1 counts as the larger.
-    return (input == kData1 ? other <= own : other < own) ? 1 : -1;
+    if (input == kData1) return other <= own ? 1 : -1;
+    return own <= other ? -1 : 1;
   }
 };
 
@@ -227,8 +227,9 @@ class CorrelationOp : public Operator {
               if (left == right) continue;
               float head = 0;
               for (int64_t i = top; i < bottom; ++i) {
-                for (int64_t j = left; j < right; ++j)
+                for (int64_t j = left; j < right; ++j) {
                   head += heads[g.TopRow(image, dy, dx, i) + j];
+                }
               }
               AddShare<input>(g.channels, head, own_data + g.Pixel(image, y, x + pad),
                               other_data + g.Pixel(image, partner(y, dy), partner(x + pad, dx)),
@@ -258,7 +259,7 @@ class CorrelationOp : public Operator {
   const CorrelationParam param_;
 };
 
-class CorrelationProp : public Float32Only<LayerProperty<CorrelationProp, CorrelationParam>> {
+class CorrelationProp : public Float32OfAnyShape<LayerProperty<CorrelationProp, CorrelationParam>> {
  public:
   std::string TypeString() const override { return "Correlation"; }
   std::vector<std::string> ListArguments() const override { return {"data1", "data2"}; }
@@ -283,14 +284,13 @@ class CorrelationProp : public Float32Only<LayerProperty<CorrelationProp, Correl
         "Neighborhood and kernel don't fit in blob";
     CHECK_GE(g.top_width, 1) << kNoRoom;
     CHECK_GE(g.top_height, 1) << kNoRoom;
-    CHECK(std::max(g.height, g.width) <= std::numeric_limits<uint32_t>::max() &&
-          g.shifts <= std::numeric_limits<uint16_t>::max())
-        << "the outputs of Correlation are too large";
-    const TShape padded = {dshape1[0], uint32_t(g.height), uint32_t(g.width), dshape1[1]};
-    *out_shape = {
-        {dshape1[0], uint32_t(g.shifts * g.shifts), uint32_t(g.top_height), uint32_t(g.top_width)},
-        padded,
-        padded};
+    using vexil::ToDimension;
+    const TShape padded = {dshape1[0], ToDimension(g.height), ToDimension(g.width), dshape1[1]};
+    const size_t shifts = ToDimension(g.shifts);
+    *out_shape = {{dshape1[0], ToDimension(shifts * shifts), ToDimension(g.top_height),
+                   ToDimension(g.top_width)},
+                  padded,
+                  padded};
     return true;
   }
 

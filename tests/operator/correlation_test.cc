@@ -12,6 +12,12 @@ TEST(Correlation, ComparesDisplacedWindows) {
        {digits, digits},
        {"(1,9,1,1) 4 3 2 1 0 1 2 3 4"},
        GradientIs({"(1,1,3,3) 0 0 0 0 1 0 0 0 0", "(1,1,3,3) -1 -1 -1 -1 -1 1 1 1 1"})},
+      // The two slopes are opposite even where nothing compares.
+      {"Correlation",
+       "is_multiply=0 max_displacement=0",
+       {"(1,1,1,1) nan", "(1,1,1,1) 1"},
+       {"(1,1,1,1) nan"},
+       GradientIs({"(1,1,1,1) -1", "(1,1,1,1) 1"})},
       {"Correlation",
        "kernel_size=3 max_displacement=0 pad_size=1 stride1=2",
        {digits, "(1,1,3,3) 9"},
@@ -45,7 +51,7 @@ TEST(Correlation, RefusesWindowsThatLeaveTheImages) {
       row("stride2=0", "(1,1,4,5)", "stride2 > 0"),
       row("stride1=0", "(1,1,4,5)", "don't fit in blob"),
       row("max_displacement=2", "(1,1,4,5)", "don't fit in blob"),
-      row("pad_size=2147483648", "(1,1,4,5)", "too large"),
+      row("pad_size=2147483648", "(1,1,4,5)", "too many"),
       row("", "(1,1,4,4)", "Shape inconsistent"),
       row("", "(1,4,5)", "data should be a 4D tensor"),
   });

@@ -29,7 +29,7 @@ TEST(GridGenerator, RefusesWhatIsNoMatrixOrFlow) {
   CheckOperators<float>({
       row("transform_type=affine", "(1,6)", "incorrect target_shape: 0"),
       row("transform_type=affine target_shape=(3,)", "(1,6)", "incorrect target_shape: (3,)"),
-      row("transform_type=affine target_shape=(65536,65536)", "(1,6)", "too large"),
+      row("transform_type=affine target_shape=(65536,65536)", "(1,6)", "too many"),
       row("transform_type=affine target_shape=(2,2)", "(1,5)", "should be 6"),
       row("transform_type=warp", "(1,6)", "optical flow should be 4D"),
       row("transform_type=warp", "(1,3,2,2)", "should be 2"),

@@ -19,6 +19,19 @@ bool InferUniformType(const OperatorProperty& layer, std::vector<int>* in_type,
   return true;
 }
 
+bool InferTypeFromAnyInput(const OperatorProperty& layer, std::vector<int>* in_type,
+                           std::vector<int>* out_type, std::vector<int>* aux_type) {
+  int dtype = -1;
+  for (int type : *in_type) {
+    CHECK(type_assign(&dtype, type)) << "Non-uniform data type in " << layer.TypeString();
+  }
+  if (type_is_none(dtype)) {
+    LOG(FATAL) << "Not enough information to infer type in " << layer.TypeString() << ".";
+  }
+  in_type->assign(layer.ListArguments().size(), dtype);
+  return InferUniformType(layer, in_type, out_type, aux_type);
+}
+
 void CheckLayerDevice(Context ctx) {
   if (ctx.dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
 }

@@ -19,6 +19,10 @@ namespace op {
 bool InferUniformType(const OperatorProperty& layer, std::vector<int>* in_type,
                       std::vector<int>* out_type, std::vector<int>* aux_type);
 
+/*! \brief The same where any input may be the one whose type is known. */
+bool InferTypeFromAnyInput(const OperatorProperty& layer, std::vector<int>* in_type,
+                           std::vector<int>* out_type, std::vector<int>* aux_type);
+
 /*! \brief Refuses a device that is no CPU. */
 void CheckLayerDevice(Context ctx);
 

@@ -2,7 +2,6 @@
  *  \brief What the properties of the layers that make grids, and that sample at them, share. */
 #pragma once
 
-#include <limits>
 #include <vector>
 
 #include "operator/common/layer.h"
@@ -18,17 +17,7 @@ class SamplingProperty : public LayerProperty<Layer, Param> {
 
   bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
                  std::vector<int>* aux_type) const override {
-    int dtype = -1;
-    for (int type : *in_type) {
-      CHECK(type_assign(&dtype, type)) << "Non-uniform data type in " << this->TypeString();
-    }
-    if (dtype == -1) {
-      LOG(FATAL) << "Not enough information to infer type in " << this->TypeString() << ".";
-    }
-    in_type->assign(this->ListArguments().size(), dtype);
-    out_type->assign(this->ListOutputs().size(), dtype);
-    aux_type->clear();
-    return true;
+    return InferTypeFromAnyInput(*this, in_type, out_type, aux_type);
   }
 };
 
@@ -37,9 +26,7 @@ inline uint32_t TargetPositions(const TShape& target_shape) {
   CHECK_GE(target_shape.ndim(), 2U) << "incorrect target_shape: " << target_shape;
   CHECK_GT(target_shape[0], 0U) << "incorrect target_shape: " << target_shape[0];
   CHECK_GT(target_shape[1], 0U) << "incorrect target_shape: " << target_shape[1];
-  const uint64_t positions = target_shape.ProdShape(0, 2);
-  CHECK_LE(positions, std::numeric_limits<uint32_t>::max()) << "target_shape is too large";
-  return static_cast<uint32_t>(positions);
+  return vexil::ToDimension(target_shape.ProdShape(0, 2));
 }
 
 }  // namespace op
