@@ -54,8 +54,9 @@ TEST(OperatorProperty, MakesNoOperatorForUnknownShapes) {
 }
 
 TEST(OperatorProperty, MakesALayerOfFloat32WithoutKnowingItsInputs) {
-  for (const char* name : {"LeakyReLU", "SoftmaxActivation", "L2Normalization",
-                           "LinearRegressionOutput", "IdentityAttachKLSparseReg"}) {
+  for (const char* name :
+       {"LeakyReLU", "SoftmaxActivation", "L2Normalization", "LinearRegressionOutput",
+        "IdentityAttachKLSparseReg", "Correlation", "_contrib_Proposal"}) {
     const std::unique_ptr<OperatorProperty> layer(OperatorProperty::Create(name));
     layer->Init({});
     EXPECT_NE(std::unique_ptr<Operator>(layer->CreateOperator(Context())), nullptr) << name;

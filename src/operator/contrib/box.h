@@ -1,5 +1,5 @@
 /*! \file box.h
- *  \brief Boxes: how much they overlap, how they rank, and which of them suppress others. */
+ *  \brief Boxes: how much they overlap, and which of them suppress others. */
 #pragma once
 
 #include <algorithm>
@@ -32,8 +32,7 @@ struct Box {
 
 /*!
  * \brief Intersection over union; 0 where there is no union.
- * \param pixel what a box measures whose corners coincide: 1 where they are pixels that belong to
- * it
+ * \param pixel what a box measures beyond its corners: 1 where they are pixels that belong to it
  */
 template <typename T>
 inline T Overlap(Box<T> a, Box<T> b, T pixel = T(0)) {
@@ -47,23 +46,6 @@ inline T Overlap(Box<T> a, Box<T> b, T pixel = T(0)) {
   const T either = area(a) + area(b) - both;
   return either <= T(0) ? T(0) : both / either;
 }
-
-/*!
- * \brief A score and whose it is. Sorted, the highest comes first and NaN last, and equal ones
- * stand by their indices: there is only one such order, whatever algorithm finds it.
- */
-template <typename T>
-struct SortElemDescend {
-  T value;
-  size_t index;
-
-  bool operator<(const SortElemDescend& other) const {
-    if (value > other.value) return true;
-    if (value < other.value) return false;
-    const bool is_nan = value != value, other_is_nan = other.value != other.value;
-    return is_nan == other_is_nan ? index < other.index : other_is_nan;
-  }
-};
 
 /*!
  * \brief Greedy non-maximum suppression: boxes are offered from the best to the worst, and one

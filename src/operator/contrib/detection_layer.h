@@ -4,7 +4,6 @@
 
 #include <vexil/map.h>
 
-#include <limits>
 #include <vector>
 
 #include "operator/common/layer.h"
@@ -27,6 +26,26 @@ class DetectionOp : public Operator {
   }
 };
 
+/*! \brief Makes an operator for any floating type, though inference lets only float32 through. */
+class MultiBoxFactory {
+ public:
+  virtual Operator* CreateOp(int dtype) const = 0;
+
+ protected:
+  ~MultiBoxFactory() = default;
+};
+
+/*! \brief The base of a property whose operators are `Op<T>`. Its `Make` ends in `CreateOp`. */
+template <typename Layer, typename Param, template <typename> class Op>
+class MultiBoxProperty : public Float32Only<LayerProperty<Layer, Param>>, public MultiBoxFactory {
+ public:
+  Operator* CreateOperator(Context ctx) const override { LOG(FATAL) << "Not implemented"; }
+  Operator* CreateOp(int dtype) const override {
+    return vexil::RealTypeFlagSwitch(
+        dtype, [&](auto type) -> Operator* { return new Op<decltype(type)>(this->param_); });
+  }
+};
+
 /*! \brief Lets a kernel that can only store obey any request. Commit() ends its work. */
 template <typename T>
 class StoredOutput {
@@ -44,13 +63,6 @@ class StoredOutput {
   const OpReqType req_;
   std::vector<T> aside_;
 };
-
-/*! \brief The dimension that holds `each` entries for `count` things. */
-inline uint32_t DimensionFor(uint64_t count, uint64_t each) {
-  CHECK(each == 0 || count <= std::numeric_limits<uint32_t>::max() / each)
-      << count << " times " << each << " entries are too many for one dimension";
-  return static_cast<uint32_t>(count * each);
-}
 
 }  // namespace op
 }  // namespace quorvel

@@ -1,3 +1,5 @@
+#include <vexil/rank.h>
+
 #include <algorithm>
 #include <cmath>
 #include <vector>
@@ -74,7 +76,7 @@ class MultiBoxDetectionOp : public DetectionOp<T> {
         scores[j] = probability > best ? probability : best;
       }
     }
-    std::vector<SortElemDescend<T>> found;
+    std::vector<vexil::SortElemDescend<T>> found;
     for (size_t j = 0; j < count; ++j) {
       if (ids[j] > 0 && !(scores[j] < param_.threshold)) found.push_back({scores[j], j});
     }
@@ -118,7 +120,7 @@ class MultiBoxDetectionOp : public DetectionOp<T> {
 };
 
 class MultiBoxDetectionProp
-    : public Float32Only<LayerProperty<MultiBoxDetectionProp, MultiBoxDetectionParam>> {
+    : public MultiBoxProperty<MultiBoxDetectionProp, MultiBoxDetectionParam, MultiBoxDetectionOp> {
  public:
   std::string TypeString() const override { return "_contrib_MultiBoxDetection"; }
   std::vector<std::string> ListArguments() const override {
@@ -150,9 +152,7 @@ class MultiBoxDetectionProp
     CHECK_EQ(in_shape[kAnchor][0], 1U)
         << "TBlob.get_with_shape: new and old shape do not match total elements";
     CHECK_GE(in_shape[kLocPred][0], in_shape[kClsProb][0]) << "loc_pred needs a row for each image";
-    return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {
-      return new MultiBoxDetectionOp<decltype(type)>(param_);
-    });
+    return CreateOp(dtype);
   }
 };
 

@@ -28,7 +28,8 @@ template <typename T>
 class MultiBoxPriorOp : public DetectionOp<T> {
  public:
   explicit MultiBoxPriorOp(const MultiBoxPriorParam& param) : clip_(param.clip) {
-    const std::vector<float>&sizes_ = param.sizes.info, &ratios_ = param.ratios.info;
+    const std::vector<float>& sizes_ = param.sizes.info;
+    const std::vector<float>& ratios_ = param.ratios.info;
     CHECK_GT(sizes_.size(), 0U);
     CHECK_GT(ratios_.size(), 0U);
     const auto add = [&](float width, float height) {
@@ -70,7 +71,8 @@ class MultiBoxPriorOp : public DetectionOp<T> {
   std::vector<Box<float>> centered_;
 };
 
-class MultiBoxPriorProp : public Float32Only<LayerProperty<MultiBoxPriorProp, MultiBoxPriorParam>> {
+class MultiBoxPriorProp
+    : public MultiBoxProperty<MultiBoxPriorProp, MultiBoxPriorParam, MultiBoxPriorOp> {
  public:
   std::string TypeString() const override { return "_contrib_MultiBoxPrior"; }
   /*! \brief Only the height and the width of the data matter. */
@@ -84,18 +86,18 @@ class MultiBoxPriorProp : public Float32Only<LayerProperty<MultiBoxPriorProp, Mu
     const int64_t in_height = dshape[2], in_width = dshape[3];
     CHECK_GT(in_height, 0) << "Input height should > 0";
     CHECK_GT(in_width, 0) << "Input width should > 0";
-    const std::vector<float>&sizes_ = param_.sizes.info, &ratios_ = param_.ratios.info;
+    const std::vector<float>& sizes_ = param_.sizes.info;
+    const std::vector<float>& ratios_ = param_.ratios.info;
+    // With one empty list there is still a count, and the operator refuses the list.
     if (ratios_.empty()) {
       CHECK_GT(sizes_.size(), 0U);
     }
-    *out_shape = {{1, DimensionFor(dshape.ProdShape(2, 4), sizes_.size() + ratios_.size() - 1), 4}};
+    const size_t cells = vexil::ToDimension(dshape.ProdShape(2, 4));
+    *out_shape = {{1, vexil::ToDimension(cells * (sizes_.size() + ratios_.size() - 1)), 4}};
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
-    return vexil::RealTypeFlagSwitch(
-        dtype, [&](auto type) -> Operator* { return new MultiBoxPriorOp<decltype(type)>(param_); });
-  }
+  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const { return CreateOp(dtype); }
 };
 
 REGISTER_LAYER("_contrib_MultiBoxPrior", MultiBoxPriorProp)

@@ -1,4 +1,5 @@
 #include <vexil/math.h>
+#include <vexil/rank.h>
 
 #include <algorithm>
 #include <cmath>
@@ -109,7 +110,7 @@ class Matching {
   static constexpr float kLeastOverlap = 1e-6f;
 
   /*! \brief A label with an overlap and its anchor. */
-  struct Wish : SortElemDescend<float> {
+  struct Wish : vexil::SortElemDescend<float> {
     uint32_t label;
   };
 
@@ -220,7 +221,7 @@ class MultiBoxTargetOp : public DetectionOp<T> {
   /*! \brief Makes background of the anchors far from any label that look most like objects. */
   void MineNegatives(const Matching<T>& matching, const std::vector<T>& scores,
                      T* cls_target) const {
-    std::vector<SortElemDescend<float>> candidates;
+    std::vector<vexil::SortElemDescend<float>> candidates;
     candidates.reserve(scores.size());
     size_t num_positive = 0;
     for (size_t j = 0; j < scores.size(); ++j) {
@@ -242,7 +243,7 @@ class MultiBoxTargetOp : public DetectionOp<T> {
 };
 
 class MultiBoxTargetProp
-    : public Float32Only<LayerProperty<MultiBoxTargetProp, MultiBoxTargetParam>> {
+    : public MultiBoxProperty<MultiBoxTargetProp, MultiBoxTargetParam, MultiBoxTargetOp> {
  public:
   std::string TypeString() const override { return "_contrib_MultiBoxTarget"; }
   std::vector<std::string> ListArguments() const override {
@@ -260,7 +261,9 @@ class MultiBoxTargetProp
     const TShape &ashape = (*in_shape)[kAnchor], &lshape = (*in_shape)[kLabel];
     const TShape& pshape = (*in_shape)[kClsPred];
     CHECK_EQ(ashape.ndim(), 3U) << "Anchor should be batch shared N*4 tensor";
-    CHECK_LE(ashape[0], 1U) << "Anchors are shared across batches, first dim=1";
+    if (ashape[0] != 0) {
+      CHECK_EQ(ashape[0], 1U) << "Anchors are shared across batches, first dim=1";
+    }
     CHECK_GT(ashape[1], 0U) << "Number boxes should > 0";
     if (shape_is_none(ashape)) return false;
     CHECK_EQ(ashape[2], 4U) << "Box dimension should be 4: [xmin-ymin-xmax-ymax]";
@@ -271,7 +274,7 @@ class MultiBoxTargetProp
     CHECK_EQ(pshape.ndim(), 3U) << "Prediction: [nbatch-num_classes-num_anchors]";
     if (pshape[2] == 0) return false;
     CHECK_EQ(pshape[2], ashape[1]) << "Number of anchors mismatch";
-    const TShape corners = {lshape[0], DimensionFor(ashape[1], 4)};
+    const TShape corners = {lshape[0], vexil::ToDimension(ashape.Size())};
     *out_shape = {corners, corners, {lshape[0], ashape[1]}};
     return true;
   }
@@ -291,9 +294,7 @@ class MultiBoxTargetProp
       const float negative_mining_thresh = param_.negative_mining_thresh;
       CHECK_GT(negative_mining_thresh, 0);
     }
-    return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {
-      return new MultiBoxTargetOp<decltype(type)>(param_);
-    });
+    return CreateOp(dtype);
   }
 };
 

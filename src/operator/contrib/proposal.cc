@@ -1,3 +1,5 @@
+#include <vexil/rank.h>
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -61,7 +63,7 @@ constexpr float kPixel = 1;
 /*! \brief The score of boxes that are too small, or whose cell is padding. */
 constexpr float kDemoted = -1;
 
-struct Proposal : SortElemDescend<float> {
+struct Proposal : vexil::SortElemDescend<float> {
   Box<float> box;
 };
 
@@ -89,6 +91,14 @@ void MoveAndScale(float move, float log_scale, float* from, float* to) {
   *to = center + 0.5 * (new_size - 1.0);
 }
 
+/*! \brief Refuses what is not one image with two scores for each anchor of each cell. */
+void CheckScores(const ProposalParam& param_, const TShape& dshape) {
+  CHECK_EQ(dshape[0], 1U) << "Sorry, multiple images each device is not implemented.";
+  const size_t num_anchors = dshape[1] / 2;
+  CHECK_EQ(num_anchors, param_.ratios.info.size() * param_.scales.info.size());
+  CHECK(num_anchors > 0 && dshape.Size() > 0) << "there are no boxes to propose";
+}
+
 class ProposalOp : public DetectionOp<float> {
  public:
   explicit ProposalOp(const ProposalParam& param) : param_(param), anchors_(MakeAnchors(param)) {}
@@ -96,6 +106,7 @@ class ProposalOp : public DetectionOp<float> {
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
                const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
                const std::vector<TBlob>& aux_states) override {
+    CheckScores(param_, in_data[kClsProb].shape_);  // CreateOperator has seen no shapes
     const size_t count = anchors_.size() * in_data[kClsProb].shape_.ProdShape(2, 4);
     Proposal* const proposals = ctx.requested[0].get_space<Proposal>(count);
     Propose(in_data, proposals);
@@ -187,7 +198,7 @@ class ProposalOp : public DetectionOp<float> {
   const std::vector<Box<float>> anchors_;
 };
 
-class ProposalProp : public Float32Only<LayerProperty<ProposalProp, ProposalParam>> {
+class ProposalProp : public Float32OfAnyShape<LayerProperty<ProposalProp, ProposalParam>> {
  public:
   std::string TypeString() const override { return "_contrib_Proposal"; }
   std::vector<std::string> ListArguments() const override {
@@ -203,7 +214,8 @@ class ProposalProp : public Float32Only<LayerProperty<ProposalProp, ProposalPara
     if (dshape.ndim() == 0) return false;
     CHECK_GE(dshape.ndim(), 4U) << "cls_prob should be 4D: batch-channel-y-x";
     CHECK_GE(param_.rpn_post_nms_top_n, 0);
-    AssignShape(in_shape, kBBoxPred, {dshape[0], DimensionFor(dshape[1], 2), dshape[2], dshape[3]});
+    const uint32_t deltas = vexil::ToDimension(2 * size_t{dshape[1]});
+    AssignShape(in_shape, kBBoxPred, {dshape[0], deltas, dshape[2], dshape[3]});
     AssignShape(in_shape, kImInfo, {dshape[0], 3});
     const uint32_t rows = param_.rpn_post_nms_top_n;
     *out_shape = {{rows, 5}, {rows, 1}};
@@ -220,11 +232,7 @@ class ProposalProp : public Float32Only<LayerProperty<ProposalProp, ProposalPara
   }
 
   Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
-    const TShape& dshape = in_shape[kClsProb];
-    CHECK_EQ(dshape[0], 1U) << "Sorry, multiple images each device is not implemented.";
-    const size_t num_anchors = dshape[1] / 2;
-    CHECK_EQ(num_anchors, param_.ratios.info.size() * param_.scales.info.size());
-    CHECK(num_anchors > 0 && dshape.Size() > 0) << "there are no boxes to propose";
+    if (in_shape[kClsProb].ndim() != 0) CheckScores(param_, in_shape[kClsProb]);
     CHECK_GE(param_.feature_stride, 1);
     return new ProposalOp(param_);
   }

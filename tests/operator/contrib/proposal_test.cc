@@ -75,3 +75,13 @@ TEST(Proposal, RefusesInputsThatDoNotFit) {
       {kProposal, "feature_stride=0", {"(1,24,1,1)", "(1,48,1,1)", image}, Fails("stride >= 1")},
   });
 }
+
+TEST(Proposal, RefusesThemInItsPassIfItWasMadeWithoutShapes) {
+  const std::unique_ptr<quorvel::OperatorProperty> layer(
+      quorvel::OperatorProperty::Create(kProposal));
+  layer->Init({});
+  const std::unique_ptr<quorvel::Operator> op(layer->CreateOperator({}));
+  float scores[2] = {};
+  const quorvel::TBlob cls_prob(scores, {1, 2, 1, 1}, vexil::cpu::kDevMask, vexil::kFloat32);
+  EXPECT_ERROR(op->Forward({}, {cls_prob}, {}, {}, {}), "(1 vs. 12)");
+}
