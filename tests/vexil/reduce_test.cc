@@ -37,6 +37,13 @@ struct Product {
   }
 };
 
+/*! \brief A result that tells in which order its values were folded. */
+struct Hash {
+  static constexpr bool kAnyOrder = false;
+  static void StartValue(int32_t& accumulator) { accumulator = 0; }
+  static void Fold(int32_t& accumulator, int32_t value) { accumulator = 31 * accumulator + value; }
+};
+
 /*! \brief The position in an array of shape `to` that belongs to position i in one of `from`. */
 size_t Reduced(size_t i, const Dims& from, const Dims& to) {
   size_t position = 0, stride = 1;
@@ -59,8 +66,8 @@ std::vector<T> Reduce(const Dims& from, const Dims& to, const std::vector<T>& in
 
 TEST(Reduce, FoldsAnyDimensionsAndBroadcastsThemBack) {
   // Small and long, narrow and wide rows, in every combination of kept and reduced dimensions.
-  const Dims shapes[] = {
-      {2, 3, 4, 5, 6}, {1, 100, 700}, {70, 5, 3, 60}, {20000, 3, 2}, {3, 300000}};
+  const Dims shapes[] = {{2, 3, 4, 5, 6}, {1, 100, 700}, {70, 5, 3, 60},  {20000, 3, 2},
+                         {3, 300000},     {100, 90, 49}, {3, 2, 5, 2500}, {2, 7, 3, 11, 9, 4}};
   for (const Dims& from : shapes) {
     std::vector<double> in(from.Size());
     for (size_t i = 0; i < in.size(); ++i) in[i] = i * 7919 % 1000;  // whose sums are exact
@@ -70,14 +77,18 @@ TEST(Reduce, FoldsAnyDimensionsAndBroadcastsThemBack) {
         if (mask >> d & 1) to[d] = 1;
       }
       std::vector<double> sums(to.Size()), maxima(to.Size()), repeated(from.Size());
+      std::vector<int32_t> hashes(to.Size());
       for (size_t i = 0; i < in.size(); ++i) {
         const size_t k = Reduced(i, from, to);
         sums[k] += in[i];
         maxima[k] = std::max(maxima[k], in[i]);
+        Hash::Fold(hashes[k], in[i]);
         repeated[i] = k;
       }
       EXPECT_EQ(Reduce<red::sum>(from, to, in), sums) << from << "to " << to;
       EXPECT_EQ(Reduce<red::maximum>(from, to, in), maxima) << from << "to " << to;
+      EXPECT_EQ(Reduce<Hash>(from, to, std::vector<int32_t>(in.begin(), in.end())), hashes)
+          << from << "to " << to;
 
       std::vector<double> positions(to.Size()), broadcast(from.Size());
       for (size_t k = 0; k < positions.size(); ++k) positions[k] = k;
@@ -101,6 +112,13 @@ TEST(Reduce, SumsNothingToZero) {
       EXPECT_EQ(sums, std::vector<float>(to.Size()));
     }
   }
+}
+
+TEST(Reduce, KeepsTheSignOfZeroUnlessItBeginsWithTheStartValue) {
+  const std::vector<float> zeros(200, -0.0f);
+  EXPECT_TRUE(std::signbit(Reduce<red::sum>({200}, {1}, zeros)[0]));
+  EXPECT_TRUE(std::signbit(Reduce<red::sum>({100, 2}, {1, 2}, zeros)[0]));
+  EXPECT_FALSE(std::signbit(Reduce<red::sum>({2, 100}, {2, 1}, zeros)[0]));
 }
 
 TEST(Reduce, AddsManyFloatsAccurately) {

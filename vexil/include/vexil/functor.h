@@ -115,11 +115,14 @@ struct divto {
 /*!
  * \brief Reducers: StartValue begins an accumulator, Fold takes one more value into it.
  *
+ * kAnyOrder allows values to be folded in groups, and in another order than they lie in.
  * GradientWeight is the derivative of the reduced value by one of the values.
  */
 namespace red {
 
 struct sum {
+  static constexpr bool kAnyOrder = true;
+
   template <typename T>
   static void StartValue(T& accumulator) {
     accumulator = T(0);
@@ -134,6 +137,8 @@ struct sum {
   }
 };
 struct maximum {
+  static constexpr bool kAnyOrder = true;
+
   template <typename T>
   static void StartValue(T& accumulator) {
     accumulator = std::numeric_limits<T>::lowest();
@@ -150,6 +155,8 @@ struct maximum {
   }
 };
 struct minimum {
+  static constexpr bool kAnyOrder = true;
+
   template <typename T>
   static void StartValue(T& accumulator) {
     accumulator = std::numeric_limits<T>::max();

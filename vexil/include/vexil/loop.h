@@ -65,7 +65,11 @@ struct Loop {
   int input_count;
 };
 
-/*! \brief Evaluates the elements [begin, end) on this thread; into `values`, if that is given. */
+/*!
+ * \brief Evaluates the elements [begin, end) on this thread.
+ *
+ * If `values` is given, they go there and not to the output. No operand may lie in it.
+ */
 [[gnu::noinline]] inline void RunRange(const Loop& loop, size_t begin, size_t end,
                                        void* values = nullptr) {
   constexpr size_t kBufferSize = kChunk * sizeof(double);
@@ -73,6 +77,7 @@ struct Loop {
   const void* in[kMaxInputs];
   size_t steps[kMaxInputs];
   const Output& output = loop.output;
+  const bool may_repeat = values != nullptr && end - begin >= kBlock;
   if (values == nullptr) values = static_cast<char*>(output.data) + begin * output.element_size;
   bool in_chunks = output.write != nullptr;
   for (int k = 0; k < loop.input_count; ++k) {
@@ -82,6 +87,11 @@ struct Loop {
     in_chunks |= input.read != nullptr && !input.constant;
   }
   while (begin < end) {
+    if (may_repeat && end - begin < kBlock) {
+      // The last block overlaps the one before.
+      values = static_cast<char*>(values) - (kBlock - (end - begin)) * output.element_size;
+      begin = end - kBlock;
+    }
     size_t count = in_chunks ? std::min(kChunk, end - begin) : end - begin;
     // What is left of the last block goes through buffers, since a kernel computes all of it.
     const bool partial = count < kBlock;

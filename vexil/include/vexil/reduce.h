@@ -3,7 +3,7 @@
  *
  * The order in which float32, float64 and integers are folded depends on the shape alone, never on
  * the number of threads: many accumulators side by side, over blocks of limited length, which is
- * both fast and accurate. float16, and whatever folds only a few values, goes in plain order.
+ * both fast and accurate. float16, and reducers that ask for it, go in plain order.
  */
 #pragma once
 
@@ -11,6 +11,8 @@
 #include <vexil/map.h>
 
 #include <memory>
+#include <numeric>
+#include <utility>
 
 namespace vexil {
 namespace loop {
@@ -21,7 +23,7 @@ struct Source {
   const T* data;
   Loop loop;
 
-  /*! \brief The elements from `begin` on; up to kChunk of them if they must be computed. */
+  /*! \brief The elements from `begin` on; in `buffer` if they must be computed. */
   const T* Read(size_t begin, size_t count, T* buffer) const {
     if (data != nullptr) return data + begin;
     RunRange(loop, begin, begin + count, buffer);
@@ -52,10 +54,12 @@ class Computation {
 template <typename Reducer, typename T>
 T Neutral() {
   constexpr bool kInfinite = std::numeric_limits<T>::has_infinity;
-  if constexpr (kInfinite && std::is_same_v<Reducer, red::maximum>) {
+  if constexpr (kInfinite && std::is_base_of_v<red::maximum, Reducer>) {
     return -std::numeric_limits<T>::infinity();
-  } else if constexpr (kInfinite && std::is_same_v<Reducer, red::minimum>) {
+  } else if constexpr (kInfinite && std::is_base_of_v<red::minimum, Reducer>) {
     return std::numeric_limits<T>::infinity();
+  } else if constexpr (kInfinite && std::is_same_v<Reducer, red::sum>) {
+    return T(-0.0);  // +0 would take the sign from a sum of -0
   } else {
     T value;
     Reducer::StartValue(value);
@@ -72,8 +76,8 @@ inline void FoldInto(T* accumulators, const T* values, size_t count) {
 
 /*! \brief Folds several rows, which lie `stride` apart, into a row of accumulators. */
 template <typename Reducer, typename T>
-inline void FoldRowsInto(T* accumulators, const T* values, size_t rows, size_t stride,
-                         size_t count) {
+[[gnu::noinline]] void FoldRowsInto(T* accumulators, const T* values, size_t rows, size_t stride,
+                                    size_t count) {
   // Four at a time, for more than one stream from memory and fewer trips to the accumulators.
   for (; rows >= 4; rows -= 4, values += 4 * stride) {
     VEXIL_INDEPENDENT
@@ -137,10 +141,14 @@ class Accumulators {
   T rest_ = Neutral<Reducer, T>();
 };
 
-/*! \brief Folds a row into one value; float16 in plain order. */
+/*! \brief Whether values must be folded one after another: float16 is cut at every step. */
 template <typename Reducer, typename T>
-T FoldRow(const T* values, size_t count) {
-  if constexpr (std::is_same_v<T, half_t>) {
+constexpr bool kKeepsOrder = !Reducer::kAnyOrder || std::is_same_v<T, half_t>;
+
+/*! \brief Folds a row into one value. Inlined, GCC would add the accumulators up one by one. */
+template <typename Reducer, typename T>
+[[gnu::noinline]] T FoldRow(const T* values, size_t count) {
+  if constexpr (kKeepsOrder<Reducer, T>) {
     T total;
     Reducer::StartValue(total);
     for (size_t i = 0; i < count; ++i) Reducer::Fold(total, values[i]);
@@ -163,6 +171,9 @@ struct ReductionShape {
   size_t rows = 1;
   Positions kept;
   Positions reduced;
+  /*! \brief After Widen(), a row is a series of small matrices of this shape. */
+  size_t tile_rows = 1;
+  size_t tile_columns = 1;
 
   /*!
    * \brief From the shape of the source and that of the results, which has 1 where it is reduced.
@@ -190,10 +201,30 @@ struct ReductionShape {
     bool keep = true;
     while (i > 0) {
       const size_t merged = next(keep);
-      if (merged != 1) (keep ? kept : reduced).Add(merged, stride);
+      if (merged != 1) (keep ? kept : reduced).AddUnmerged(merged, stride);
       stride *= merged;
       keep = !keep;
     }
+  }
+
+  /*!
+   * \brief Takes matrices that are too small for a visit each as the tiles of long rows.
+   *
+   * Those rows are folded first, element by element, and then each tile of the result. So (n, c, 4)
+   * is summed to (1, c, 1) as n rows of c tiles, each of 4 rows and one column.
+   */
+  void Widen() {
+    tile_rows = rows;
+    tile_columns = columns;
+    columns *= rows * TakeInnermost(&kept);
+    rows = TakeInnermost(&reduced);
+  }
+
+ private:
+  static size_t TakeInnermost(Positions* positions) {
+    const Positions all = std::exchange(*positions, {});
+    for (int i = 1; i < all.dims; ++i) positions->AddUnmerged(all.size[i], all.step[i]);
+    return all.dims == 0 ? 1 : all.size[0];
   }
 };
 
@@ -208,233 +239,281 @@ class Reduction {
  public:
   Reduction(const Source<T>& source, const ReductionShape& shape, bool from_first, T scale,
             const Output& output)
-      : source_(source),
-        shape_(shape),
-        from_first_(from_first),
-        scale_(scale),
-        output_(output),
-        length_(shape.reduced.count * shape.rows),
-        width_(std::clamp<size_t>(shape.columns, 1, kChunk)),
-        strips_(shape.columns == 0 ? 0 : (shape.columns - 1) / width_ + 1) {
-    while (2 * beside_ * width_ <= kChunk && 8 * beside_ <= shape.rows) beside_ *= 2;
+      : source_(source), shape_(shape), scale_(scale), output_(output) {
+    if (HasSmallMatrices()) shape_.Widen();
+    length_ = shape_.reduced.count * shape_.rows;
+    from_first_ = from_first && length_ > 0;
+    tile_ = shape_.tile_rows * shape_.tile_columns;
+    CutIntoStrips();
+    while (length_ > kFew && strips_ == 1 && 2 * beside_ * width_ <= kChunk &&
+           8 * beside_ <= shape_.rows) {
+      beside_ *= 2;
+    }
   }
 
-  void Run() const {
-    const size_t results = shape_.kept.count * strips_;
-    const bool plain = std::is_same_v<T, half_t> || length_ <= kPlainLength;
-    const bool readable = source_.data != nullptr || length_ <= kChunk;
-    if (shape_.columns == 1 && shape_.reduced.dims == 0 && readable && 0 < length_ &&
-        (plain || length_ <= kBlock * kFolds)) {
-      kestro::ParallelForMeasured(results, 16,
-                                  [&](size_t begin, size_t end) { ReduceRows(begin, end, plain); });
-      return;
+  [[gnu::noinline]] void Run() const {
+    const size_t strips = shape_.kept.count * strips_;
+    if (strips == 0) return;
+    if constexpr (!kInOrder) {
+      // Where there are few strips, several parts of each are computed at once.
+      const size_t parts = std::min(DivideUp(kPieces, strips), length_ * width_ / kPartSize);
+      if (parts > 1) return ReduceInParts(strips, parts);
     }
-    // Where there are few results, several parts of each are computed at once.
-    const size_t block = kFolds * (shape_.columns == 1 ? kBlock : beside_);
-    const size_t all_blocks = length_ / block + 1;
-    const size_t parts =
-        plain || results == 0 ? 1 : std::clamp<size_t>(128 / results, 1, all_blocks);
-    const size_t blocks = (all_blocks - 1) / parts + 1;  // of each part
-    if (parts == 1) {
-      kestro::ParallelForMeasured(results, 1, [&](size_t begin, size_t end) {
-        alignas(64) T total[kChunk];
-        for (size_t strip = begin; strip < end; ++strip) {
-          if (plain) {
-            FoldInOrder(strip, total);
-          } else {
-            FoldPart(strip, 0, block, blocks, total);
-            Finish(strip, total);
-          }
-          Save(strip, total);
-        }
-      });
-      return;
-    }
-    const std::unique_ptr<T[]> totals(new T[results * parts * width_]);
-    kestro::ParallelForMeasured(results * parts, 1, [&](size_t begin, size_t end) {
-      for (size_t i = begin; i < end; ++i) {
-        FoldPart(i / parts, i % parts * blocks * block, block, blocks, &totals[i * width_]);
-      }
-    });
-    for (size_t strip = 0; strip < results; ++strip) {
-      T* const total = &totals[strip * parts * width_];
-      for (size_t i = 1; i < parts; ++i) FoldInto<Reducer>(total, total + i * width_, Width(strip));
-      Finish(strip, total);
-      Save(strip, total);
-    }
+    ForEach(strips, [&](size_t strip) { ReduceStrip(strip); });
   }
 
  private:
-  /*! \brief Up to this many values are folded one after another. */
-  static constexpr size_t kPlainLength = 32;
-  /*! \brief Values that an accumulator takes before it is folded into another one. */
-  static constexpr size_t kFolds = 128;
-
+  static constexpr bool kInOrder = kKeepsOrder<Reducer, T>;
   static constexpr bool kIsExtreme =
-      std::is_same_v<Reducer, red::maximum> || std::is_same_v<Reducer, red::minimum>;
-
-  // A strip is what one pass computes: up to kChunk neighbouring results.
-  size_t Column(size_t strip) const { return strip % strips_ * width_; }
-  size_t Width(size_t strip) const { return std::min(width_, shape_.columns - Column(strip)); }
+      std::is_base_of_v<red::maximum, Reducer> || std::is_base_of_v<red::minimum, Reducer>;
 
   /*!
-   * \brief Calls body(values, rows, stride) for rows [begin, end) of a strip, many rows at a time.
-   *
-   * Except at the end of a matrix, their number is a multiple of `multiple`.
+   * \brief The most elements in a row of a strip: long enough for the processor to fetch ahead, but
+   *  narrow where threads can share nothing but the strips.
    */
+  static constexpr size_t kWidth = kInOrder ? kChunk : 16384 / sizeof(T);
+  /*! \brief Up to this many values are folded one after another. */
+  static constexpr size_t kFew = 32;
+  /*! \brief Values that an accumulator takes before it is folded into another one. */
+  static constexpr size_t kFolds = 128;
+  /*! \brief Pieces of work that keep all threads busy, and the elements that one is worth. */
+  static constexpr size_t kPieces = 32;
+  static constexpr size_t kPartSize = 1 << 16;
+
+  /*! \brief An array is read in four rows at a time, which makes up for shorter ones. */
+  size_t MostColumns() const { return kInOrder || source_.data == nullptr ? kWidth : kWidth / 2; }
+
+  bool HasSmallMatrices() const {
+    const size_t size = shape_.rows * shape_.columns;
+    if (shape_.rows < 2 || size == 0 || size > MostColumns()) return false;
+    if (shape_.reduced.dims > 0) return !kInOrder;  // tiles are folded last, out of their turn
+    return shape_.columns == 1 || shape_.rows <= kFew;
+  }
+
+  /*! \brief Makes strips of about one width, which begin with whole vectors if the tiles allow. */
+  void CutIntoStrips() {
+    size_t unit = std::lcm<size_t>(tile_, 16);
+    if (unit > MostColumns()) unit = tile_;
+    const size_t columns = std::max<size_t>(shape_.columns, 1), units = DivideUp(columns, unit);
+    width_ = std::min(columns, unit * DivideUp(units, DivideUp(units, MostColumns() / unit)));
+    strips_ = DivideUp(shape_.columns, width_);
+  }
+  static size_t DivideUp(size_t a, size_t b) { return (a + b - 1) / b; }
+
+  /*! \brief Calls body(i) for the pieces of the work. */
   template <typename F>
-  void ReadRows(size_t strip, size_t begin, size_t end, size_t multiple, F&& body) const {
-    alignas(64) T buffer[kChunk];
-    const size_t width = Width(strip);
-    const bool whole = width == shape_.columns;
-    const size_t start = shape_.kept.Offset(strip / strips_) + Column(strip);
-    while (begin < end) {
-      const size_t row = begin % shape_.rows;
-      size_t rows = std::min(end - begin, shape_.rows - row);
-      if (source_.data == nullptr) {
-        rows = whole ? std::min(rows, kChunk / (width * multiple) * multiple) : 1;
-      }
-      const size_t position =
-          start + shape_.reduced.Offset(begin / shape_.rows) + row * shape_.columns;
-      body(source_.Read(position, whole ? rows * width : width, buffer), rows, shape_.columns);
-      begin += rows;
+  void ForEach(size_t pieces, F&& body) const {
+    const auto range = [&](size_t begin, size_t end) {
+      for (size_t i = begin; i < end; ++i) body(i);
+    };
+    // Of a few large pieces, the first would keep the other threads waiting while it is measured.
+    if (shape_.kept.count * length_ * shape_.columns >= 8 * kPartSize) {
+      kestro::ParallelFor(pieces, 1, range);
+    } else {
+      kestro::ParallelForMeasured(pieces, 1, range);
     }
   }
 
-  /*! \brief Folds rows [begin, end) of a strip into one row of results. */
-  void FoldBlock(size_t strip, size_t begin, size_t end, T* results) const {
+  // A strip is what one pass computes: up to kWidth neighbouring columns, in whole tiles.
+  size_t Column(size_t strip) const { return strip % strips_ * width_; }
+  size_t Width(size_t strip) const { return std::min(width_, shape_.columns - Column(strip)); }
+  size_t Begin(size_t strip) const { return shape_.kept.Offset(strip / strips_) + Column(strip); }
+
+  [[gnu::noinline]] void ReduceStrip(size_t strip) const {
+    alignas(64) T total[kWidth];
+    if (length_ == 1 && tile_ > 1) {
+      alignas(64) T results[kWidth / 2];
+      const size_t width = Width(strip);
+      FoldTiles(source_.Read(Begin(strip), width, total), width / tile_, results);
+      Save(strip, results);
+    } else if constexpr (kInOrder) {
+      FoldInOrder(strip, total);
+      Save(strip, total);
+    } else {
+      FoldPart(strip, 0, length_, total);
+      Finish(strip, total);
+    }
+  }
+
+  void ReduceInParts(size_t strips, size_t parts) const {
+    const size_t rows = DivideUp(length_, parts * RowsAtOnce()) * RowsAtOnce();
+    const std::unique_ptr<T[]> totals(new T[strips * parts * width_]);
+    ForEach(strips * parts, [&](size_t i) {
+      const size_t begin = i / strips * rows;
+      FoldPart(i % strips, begin, std::min(length_, begin + rows), &totals[i * width_]);
+    });
+    for (size_t strip = 0; strip < strips; ++strip) {
+      T* const total = &totals[strip * width_];
+      FoldRowsInto<Reducer>(total, total + strips * width_, parts - 1, strips * width_,
+                            Width(strip));
+      Finish(strip, total);
+    }
+  }
+
+  /*! \brief Rows that go to different accumulators. */
+  size_t RowsAtOnce() const { return kInOrder ? 1 : shape_.columns == 1 ? kBlock : beside_; }
+
+  /*!
+   * \brief Calls body(values, rows) for rows [begin, end) of a strip, many rows at a time.
+   *
+   * Except at the end of a matrix, their number is a multiple of RowsAtOnce().
+   */
+  template <typename F>
+  void ReadRows(size_t strip, size_t begin, size_t end, F&& body) const {
+    alignas(64) T buffer[kWidth];
+    const size_t start = Begin(strip), width = Width(strip);
+    const size_t most = source_.data != nullptr ? length_
+                        : strips_ > 1           ? 1
+                                                : kWidth / (width * RowsAtOnce()) * RowsAtOnce();
+    while (begin < end) {
+      size_t row = begin % shape_.rows;
+      const size_t matrix = start + shape_.reduced.Offset(begin / shape_.rows);
+      while (row < shape_.rows && begin < end) {
+        const size_t rows = std::min({most, end - begin, shape_.rows - row});
+        body(source_.Read(matrix + row * shape_.columns, rows * width, buffer), rows);
+        row += rows;
+        begin += rows;
+      }
+    }
+  }
+
+  /*! \brief Folds rows [begin, end) of a strip, in blocks and from neutral values. */
+  [[gnu::noinline]] void FoldPart(size_t strip, size_t begin, size_t end, T* total) const {
+    std::fill_n(total, Width(strip), Neutral<Reducer, T>());
+    for (const size_t block = kFolds * RowsAtOnce(); begin < end; begin += block) {
+      FoldBlock(strip, begin, std::min(end, begin + block), total);
+    }
+  }
+  void FoldBlock(size_t strip, size_t begin, size_t end, T* total) const {
     if (shape_.columns == 1) {
-      Accumulators<Reducer, T> accumulators;
-      ReadRows(strip, begin, end, kBlock,
-               [&](const T* values, size_t rows, size_t) { accumulators.Fold(values, rows); });
-      *results = accumulators.Result();
+      ReadRows(strip, begin, end, [&](const T* values, size_t rows) {
+        Reducer::Fold(*total, FoldRow<Reducer>(values, rows));
+      });
       return;
     }
     // Narrow rows are folded several at a time.
-    alignas(64) T accumulators[kChunk];
-    const size_t width = Width(strip);
+    alignas(64) T accumulators[kWidth];
+    const size_t width = Width(strip), stride = beside_ * shape_.columns;
     std::fill_n(accumulators, beside_ * width, Neutral<Reducer, T>());
-    ReadRows(strip, begin, end, beside_, [&](const T* values, size_t rows, size_t stride) {
+    ReadRows(strip, begin, end, [&](const T* values, size_t rows) {
       const size_t steps = rows / beside_, rest = rows % beside_;
-      FoldRowsInto<Reducer>(accumulators, values, steps, beside_ * stride, beside_ * width);
-      FoldInto<Reducer>(accumulators, values + steps * beside_ * stride, rest * width);
+      // Four streams through memory are fetched ahead best if each of them is long.
+      const size_t quarter = length_ > kFew ? steps / 4 : 0, count = beside_ * width;
+      for (size_t i = 0; i < quarter; ++i) {
+        FoldRowsInto<Reducer>(accumulators, values + i * stride, 4, quarter * stride, count);
+      }
+      FoldRowsInto<Reducer>(accumulators, values + 4 * quarter * stride, steps - 4 * quarter,
+                            stride, count);
+      FoldInto<Reducer>(accumulators, values + steps * stride, rest * width);
     });
     for (size_t n = beside_ / 2; n > 0; n /= 2) {
       FoldInto<Reducer>(accumulators, accumulators + n * width, n * width);
     }
-    std::copy_n(accumulators, width, results);
+    FoldInto<Reducer>(total, accumulators, width);
   }
 
-  /*! \brief Folds up to `blocks` blocks of rows of a strip, from row `begin` on. */
-  void FoldPart(size_t strip, size_t begin, size_t block, size_t blocks, T* total) const {
-    alignas(64) T partial[kChunk];
-    const size_t end = std::min(length_, begin + blocks * block);
-    std::fill_n(total, Width(strip), Neutral<Reducer, T>());
-    for (; begin < end; begin += block) {
-      FoldBlock(strip, begin, std::min(end, begin + block), partial);
-      FoldInto<Reducer>(total, partial, Width(strip));
+  /*! \brief Folds totals that began with neutral values into what they should have begun with. */
+  [[gnu::noinline]] void Finish(size_t strip, T* total) const {
+    alignas(64) T buffer[kWidth], tile_results[kWidth / 2];
+    const size_t width = Width(strip);
+    T* const results = tile_ > 1 ? tile_results : total;
+    if (tile_ > 1) FoldTiles(total, width / tile_, results);
+    if (kIsExtreme || !from_first_) {
+      const T* const first = from_first_ ? source_.Read(Begin(strip), width, buffer) : total;
+      const size_t columns = tile_ > 1 ? shape_.tile_columns : width;
+      for (size_t i = 0; i < width / shape_.tile_rows; i += columns) {
+        for (size_t k = 0; k < columns; ++k) {
+          results[i + k] = Folded(Seed(first[i * shape_.tile_rows + k]), results[i + k]);
+        }
+      }
     }
+    Save(strip, results);
   }
 
   /*! \brief Folds all rows of a strip one after another. */
   void FoldInOrder(size_t strip, T* total) const {
     const size_t width = Width(strip);
     const auto fold = [&](size_t begin, size_t end, T* accumulators) {
-      ReadRows(strip, begin, end, 1, [&](const T* values, size_t rows, size_t stride) {
-        FoldRowsInto<Reducer>(accumulators, values, rows, stride, width);
+      ReadRows(strip, begin, end, [&](const T* values, size_t rows) {
+        if (shape_.columns == 1) {
+          *accumulators = FoldColumn(*accumulators, values, rows, 1);
+        } else {
+          FoldRowsInto<Reducer>(accumulators, values, rows, shape_.columns, width);
+        }
       });
     };
-    if (from_first_ && length_ > 0) {
-      Begin(strip, total);
+    if (from_first_) {
+      const T* const first = source_.Read(Begin(strip), width, total);
+      if (first != total) std::copy_n(first, width, total);
       fold(1, length_, total);
       return;
     }
     // Each matrix has accumulators of its own.
-    alignas(64) T partial[kChunk];
-    Start(width, total);
+    alignas(64) T partial[kWidth];
+    std::fill_n(total, width, Start());
     for (size_t begin = 0; begin < length_; begin += shape_.rows) {
-      Start(width, partial);
+      std::fill_n(partial, width, Start());
       fold(begin, begin + shape_.rows, partial);
       FoldInto<Reducer>(total, partial, width);
     }
   }
 
-  /*! \brief Reduces rows that lie one after another, each to one result. */
-  void ReduceRows(size_t begin, size_t end, bool plain) const {
-    alignas(64) T buffer[kChunk];
-    T results[kChunk];
-    const size_t at_once = source_.data != nullptr ? kChunk : kChunk / length_;
-    while (begin < end) {
-      const size_t count = std::min(at_once, end - begin);
-      const T* row = source_.Read(begin * length_, count * length_, buffer);
-      // Of very short rows the compiler reduces a whole vector at a time, if it knows their length.
-      if (length_ == 2) {
-        ReduceInOrder<2>(row, count, results);
-      } else if (length_ == 3) {
-        ReduceInOrder<3>(row, count, results);
-      } else if (length_ == 4) {
-        ReduceInOrder<4>(row, count, results);
-      } else if (plain) {
-        ReduceInOrder<0>(row, count, results);
-      } else {
-        for (size_t i = 0; i < count; ++i) results[i] = ReduceBeside(row + i * length_);
+  /*! \brief Folds the rows of each of `count` tiles. */
+  [[gnu::noinline]] void FoldTiles(const T* values, size_t count, T* results) const {
+    const size_t rows = shape_.tile_rows, columns = shape_.tile_columns;
+    if constexpr (!std::is_same_v<T, half_t>) {
+      // The compiler reduces a whole vector of very short columns at a time if it knows their
+      // length.
+      if (tile_ == 2) return FoldColumns(values, count, 2, 1, results);
+      if (tile_ == 3) return FoldColumns(values, count, 3, 1, results);
+      if (tile_ == 4 && columns == 1) return FoldColumns(values, count, 4, 1, results);
+    }
+    if (!kInOrder && columns == 1 && rows > kFew) {
+      for (size_t i = 0; i < count; ++i, values += rows) {
+        const T total = FoldRow<Reducer>(values, rows);
+        results[i] = kIsExtreme || !from_first_ ? Folded(Seed(values[0]), total) : total;
       }
-      SaveRange(begin, count, results);
-      begin += count;
+    } else if (columns < 8) {
+      for (size_t k = 0; k < columns; ++k)
+        FoldColumns(values + k, count, rows, columns, results + k);
+    } else {
+      for (size_t i = 0; i < count; ++i, values += tile_, results += columns) {
+        for (size_t k = 0; k < columns; ++k) results[k] = Seed(values[k]);
+        FoldRowsInto<Reducer>(results, values + from_first_ * columns, rows - from_first_, columns,
+                              columns);
+      }
     }
   }
-  /*! \brief Reduces rows of a given length, or of length_ if that is 0. */
-  template <size_t given_length>
-  void ReduceInOrder(const T* row, size_t count, T* results) const {
-    const size_t length = given_length == 0 ? length_ : given_length;
-    T start = row[0];
-    Reducer::StartValue(start);
-    for (size_t i = 0; i < count; ++i, row += length) {
-      T total = row[0];
-      if (!from_first_) {
-        total = start;
-        Reducer::Fold(total, row[0]);
-      }
-      for (size_t k = 1; k < length; ++k) Reducer::Fold(total, row[k]);
-      results[i] = total;
+  /*! \brief Folds the first column of each tile. */
+  [[gnu::always_inline]] void FoldColumns(const T* values, size_t count, size_t rows,
+                                          size_t columns, T* results) const {
+    const bool from_first = from_first_;
+    VEXIL_INDEPENDENT
+    for (size_t i = 0; i < count; ++i, values += rows * columns) {
+      const T first = from_first ? values[0] : Folded(Start(), values[0]);
+      results[i * columns] = FoldColumn(first, values + columns, rows - 1, columns);
     }
   }
-  // Not inlined: within a larger function GCC adds the accumulators up one by one.
-  [[gnu::noinline]] T ReduceBeside(const T* row) const {
-    Accumulators<Reducer, T> accumulators;
-    accumulators.Fold(row, length_);
-    T total = row[0];
-    if (!from_first_ || !kIsExtreme) Reducer::StartValue(total);
-    Reducer::Fold(total, accumulators.Result());
+  static T FoldColumn(T total, const T* values, size_t count, size_t stride) {
+    for (size_t i = 0; i < count; ++i) Reducer::Fold(total, values[i * stride]);
     return total;
   }
 
-  static void Start(size_t count, T* accumulators) {
-    for (size_t i = 0; i < count; ++i) Reducer::StartValue(accumulators[i]);
+  static T Folded(T total, T value) {
+    Reducer::Fold(total, value);
+    return total;
   }
-  /*! \brief Begins with the first row of a strip. */
-  void Begin(size_t strip, T* accumulators) const {
-    const size_t start = shape_.kept.Offset(strip / strips_) + Column(strip);
-    const T* first = source_.Read(start, Width(strip), accumulators);
-    if (first != accumulators) std::copy_n(first, Width(strip), accumulators);
+  static T Start() {
+    T value;
+    Reducer::StartValue(value);
+    return value;
   }
-  /*! \brief Folds totals that began with neutral values into what they should have begun with. */
-  void Finish(size_t strip, T* total) const {
-    alignas(64) T result[kChunk];
-    const size_t width = Width(strip);
-    if (from_first_ && kIsExtreme) {
-      Begin(strip, result);
-    } else {
-      Start(width, result);
-    }
-    FoldInto<Reducer>(result, total, width);
-    std::copy_n(result, width, total);
-  }
+  /*! \brief What a result begins with, if `first` is its first value. */
+  T Seed(T first) const { return from_first_ ? first : Start(); }
 
   void Save(size_t strip, T* results) const {
-    SaveRange(strip / strips_ * shape_.columns + Column(strip), Width(strip), results);
-  }
-  void SaveRange(size_t begin, size_t count, T* results) const {
+    const size_t begin = (strip / strips_ * shape_.columns + Column(strip)) / shape_.tile_rows;
+    const size_t count = Width(strip) / shape_.tile_rows;
     if (scale_ != T(1)) {
       for (size_t i = 0; i < count; ++i) results[i] = op::mul::Map(results[i], scale_);
     }
@@ -445,16 +524,17 @@ class Reduction {
     }
   }
 
-  const Source<T>& source_;
-  const ReductionShape& shape_;
-  const bool from_first_;
+  const Source<T> source_;
+  ReductionShape shape_;
   const T scale_;
   const Output output_;
-  /*! \brief Values that make up one result. */
-  const size_t length_;
-  /*! \brief The width of a strip, and the strips of a row of results. */
-  const size_t width_;
-  const size_t strips_;
+  bool from_first_;
+  /*! \brief The rows that make up a result, and the elements of a tile. */
+  size_t length_;
+  size_t tile_;
+  /*! \brief The width of a strip, and the strips of a row. */
+  size_t width_;
+  size_t strips_;
   /*! \brief Rows that are folded at a time, so that loops over narrow ones are not short. */
   size_t beside_ = 1;
 };

@@ -53,42 +53,130 @@ struct Strided {
    */
   template <typename F>
   void ForEachRun(size_t begin, size_t count, F&& body) const {
+    ForEachSeries(begin, count, [&](const Series& series) {
+      for (size_t i = 0; i < series.runs; ++i) body(series.Run(i), series.step, series.length);
+    });
+  }
+  /*! \brief Copies elements [begin, begin + count). */
+  void Read(size_t begin, size_t count, T* out) const {
+    const T* const elements = Fetch(begin, count, out);
+    if (elements != out) std::copy_n(elements, count, out);
+  }
+  /*! \brief The address of these elements: their own if they are neighbours, or else `buffer`. */
+  [[gnu::noinline]] const T* Fetch(size_t begin, size_t count, T* buffer) const {
+    const T* elements = buffer;
+    ForEachSeries(begin, count, [&](const Series& series) {
+      if (series.step == 1 && series.length == count) {
+        elements = series.first;
+      } else {
+        series.CopyTo(buffer);
+        buffer += series.runs * series.length;
+      }
+    });
+    return elements;
+  }
+
+ private:
+  /*! \brief Runs of one length, each of which begins `next` elements after the one before. */
+  struct Series {
+    const T* first;
+    ptrdiff_t step;
+    size_t length;
+    ptrdiff_t next;
+    size_t runs;
+
+    const T* Run(size_t i) const { return first + static_cast<ptrdiff_t>(i) * next; }
+
+    [[gnu::noinline]] void CopyTo(T* out) const {
+      if (next == 0 && length < 16 && runs >= 32) {
+        // A short row that is repeated becomes a long one.
+        const size_t group = 16 * length, groups = runs / 16;
+        Series{first, step, length, 0, 16}.CopyTo(out);
+        Series{out, 1, group, 0, groups - 1}.CopyTo(out + group);
+        std::copy_n(out, runs % 16 * length, out + groups * group);
+        return;
+      }
+      if (step == 0 && next == 1 && length == 2) return RepeatEach<2>(out);
+      if (step == 0 && next == 1 && length == 3) return RepeatEach<3>(out);
+      if (length > 1 && step == 0) return CopyInPieces<64 / sizeof(T), 0>(out);
+      if (length > 1 && step == 1) return CopyInPieces<64 / sizeof(T), 1>(out);
+      for (size_t i = 0; i < runs; ++i, out += length) {
+        const T* const run = Run(i);
+        for (size_t k = 0; k < length; ++k) out[k] = run[static_cast<ptrdiff_t>(k) * step];
+      }
+    }
+    /*! \brief The compiler shuffles whole vectors if it knows the length. */
+    template <size_t known_length>
+    void RepeatEach(T* out) const {
+      const Series series = *this;
+      VEXIL_INDEPENDENT
+      for (size_t i = 0; i < series.runs; ++i) {
+        const T value = series.first[i];
+        for (size_t k = 0; k < known_length; ++k) out[i * known_length + k] = value;
+      }
+    }
+    /*!
+     * \brief Copies each run in the largest pieces that fit, of which the last overlaps.
+     *
+     * A piece is one instruction. A call or a loop for the remainder would cost short runs more.
+     */
+    template <size_t piece, size_t known_step>
+    void CopyInPieces(T* out) const {
+      if constexpr (piece > 2) {
+        if (length < piece) return CopyInPieces<piece / 2, known_step>(out);
+      }
+      const Series series = *this;  // which `out` cannot point to
+      for (size_t i = 0; i < series.runs; ++i, out += series.length) {
+        const T* const run = series.Run(i);
+        [[maybe_unused]] const T value = *run;
+        const auto copy = [&](size_t k) {
+          if constexpr (known_step == 0) {
+            for (size_t j = 0; j < piece; ++j) out[k + j] = value;
+          } else {
+            std::memcpy(out + k, run + k, piece * sizeof(T));
+          }
+        };
+        copy(0);
+        if constexpr (piece * sizeof(T) == 64) {
+          for (size_t k = piece; k + piece < series.length; k += piece) copy(k);
+        }
+        copy(series.length - piece);
+      }
+    }
+  };
+
+  /*! \brief Calls body(series) for elements [begin, begin + count), in the order of positions. */
+  template <typename F>
+  void ForEachSeries(size_t begin, size_t count, F&& body) const {
     const Positions& p = positions;
-    size_t index[Positions::kMaxDims] = {};
-    const T* run = data;
+    if (count == 0) return;
+    if (p.dims < 2) {
+      const ptrdiff_t step = p.dims == 0 ? 0 : p.step[0];
+      return body(Series{data + static_cast<ptrdiff_t>(begin) * step, step, count, 0, 1});
+    }
+    size_t index[Positions::kMaxDims];
+    ptrdiff_t offset = 0;
     for (int i = 0; i < p.dims; ++i) {
       index[i] = begin % p.size[i];
       begin /= p.size[i];
-      run += static_cast<ptrdiff_t>(index[i]) * p.step[i];
-    }
-    if (p.dims == 0) {
-      if (count > 0) body(run, ptrdiff_t{0}, count);
-      return;
+      offset += static_cast<ptrdiff_t>(index[i]) * p.step[i];
     }
     while (count > 0) {
-      const size_t n = std::min(count, p.size[0] - index[0]);
-      body(run, p.step[0], n);
-      count -= n;
-      index[0] += n;
-      run += static_cast<ptrdiff_t>(n) * p.step[0];
-      for (int i = 0; index[i] == p.size[i] && i + 1 < p.dims; ++i) {
-        run += p.step[i + 1] - static_cast<ptrdiff_t>(p.size[i]) * p.step[i];
+      const size_t length = std::min(count, p.size[0] - index[0]);
+      size_t runs = length < p.size[0] ? 1 : p.size[1] - index[1];
+      if (runs * length > count) runs = count / length;
+      body(Series{data + offset, p.step[0], length, p.step[1], runs});
+      count -= runs * length;
+      offset +=
+          static_cast<ptrdiff_t>(runs) * p.step[1] - static_cast<ptrdiff_t>(index[0]) * p.step[0];
+      index[0] = 0;
+      index[1] += runs;
+      for (int i = 1; index[i] == p.size[i] && i + 1 < p.dims; ++i) {
+        offset += p.step[i + 1] - static_cast<ptrdiff_t>(p.size[i]) * p.step[i];
         index[i] = 0;
         ++index[i + 1];
       }
     }
-  }
-  void Read(size_t begin, size_t count, T* out) const {
-    ForEachRun(begin, count, [&](const T* run, ptrdiff_t step, size_t n) {
-      if (step == 0) {
-        std::fill_n(out, n, *run);
-      } else if (step == 1) {
-        std::copy_n(run, n, out);
-      } else {
-        for (size_t i = 0; i < n; ++i) out[i] = run[static_cast<ptrdiff_t>(i) * step];
-      }
-      out += n;
-    });
   }
 };
 
@@ -230,8 +318,8 @@ Input MakeInput(const Strided<T>& strided) {
   if (positions.dims == 1 && positions.step[0] == 1) return MakeInput(strided.data);
   return {&strided, sizeof(T),
           [](const void* data, size_t begin, size_t count, void* buffer) -> const void* {
-            static_cast<const Strided<T>*>(data)->Read(begin, count, static_cast<T*>(buffer));
-            return buffer;
+            return static_cast<const Strided<T>*>(data)->Fetch(begin, count,
+                                                               static_cast<T*>(buffer));
           }};
 }
 
