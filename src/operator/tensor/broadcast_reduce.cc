@@ -1,5 +1,7 @@
 #include "operator/tensor/broadcast_reduce.h"
 
+#include "operator/common/operator_common.h"
+
 namespace quorvel {
 namespace op {
 
@@ -36,6 +38,14 @@ void BroadcastReduceShapeCompact(const TShape& big, const TShape& small, TShape*
   const uint32_t ndim = runs <= 2 ? 2 : kMaxRuns;
   *new_big = TShape(bigs, bigs + ndim);
   *new_small = TShape(smalls, smalls + ndim);
+}
+
+void CheckBroadcastReduce(const TShape& big, const TShape& small) {
+  if (shape_is_none(big) || shape_is_none(small)) return;
+  size_t size = 1;
+  for (uint32_t extent : big) size = vexil::ToDimension(size * extent);
+  TShape new_big, new_small;
+  BroadcastReduceShapeCompact(big, small, &new_big, &new_small);
 }
 
 bool CheckReduction(const TShape& to, const TShape& from) {

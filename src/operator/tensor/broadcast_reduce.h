@@ -20,6 +20,9 @@ namespace op {
 void BroadcastReduceShapeCompact(const TShape& big, const TShape& small, TShape* new_big,
                                  TShape* new_small);
 
+/*! \brief For inference: refuses shapes, once they are known, with too many runs or elements. */
+void CheckBroadcastReduce(const TShape& big, const TShape& small);
+
 /*! \brief The elements of a blob, which must be as many as those of `shape`. */
 template <typename T>
 T* ElementsInShape(const TBlob& blob, const TShape& shape) {
