@@ -14,9 +14,13 @@ class SequenceLastOp : public Operator {
     if (req[0] == kNullOp) return;
     const Sequences<T> data(in_data[0]);
     const std::vector<size_t> lengths = data.Lengths(in_data, 1);
-    Sequences<T>::OneStep(out_data[0]).Gather(req[0], [&](size_t, size_t i) {
-      return data.Row(lengths[i] - 1, i);
-    });
+    const Sequences<T> out = Sequences<T>::OneStep(out_data[0]);
+    const auto last = [&](size_t, size_t i) { return data.Row(lengths[i] - 1, i); };
+    if (in_data.size() == 1) {
+      out.Gather(req[0], last);
+    } else {
+      out.Sum(req[0], last);
+    }
   }
 
   void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
@@ -26,7 +30,7 @@ class SequenceLastOp : public Operator {
     if (req[0] != kNullOp) {
       const Sequences<T> grad = Sequences<T>::OneStep(out_grad[0]), data_grad(in_grad[0]);
       const std::vector<size_t> lengths = data_grad.Lengths(in_data, 1);
-      data_grad.Gather(req[0], [&](size_t step, size_t i) {
+      data_grad.Sum(req[0], [&](size_t step, size_t i) {
         return step + 1 == lengths[i] ? grad.Row(0, i) : nullptr;
       });
     }

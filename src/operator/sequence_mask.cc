@@ -5,10 +5,13 @@ namespace quorvel {
 namespace op {
 namespace {
 
-/*! \brief The first step that a length masks. No length is refused. */
-double FirstMasked(double length) {
-  if (std::isnan(length)) return 0;
-  return length <= -1 ? HUGE_VAL : std::trunc(length);
+/*!
+ * \brief The first step that a length masks. No length is refused: a negative one counts modulo
+ *  2^32, so that -1 masks nothing, and NaN and what lies below all integers count as 0.
+ */
+uint32_t FirstMasked(double length) {
+  if (length >= UINT32_MAX) return UINT32_MAX;
+  return length > INT64_MIN ? static_cast<int64_t>(length) : 0;
 }
 
 template <typename T>
@@ -34,9 +37,13 @@ class SequenceMaskOp : public Operator {
   static void Mask(const std::vector<TBlob>& in_data, const TBlob& from, T value, OpReqType req,
                    const TBlob& to) {
     const Sequences<T> source(from);
-    const T* const lengths = in_data.size() > 1 ? in_data[1].dptr<T>() : nullptr;
+    std::vector<size_t> ends(source.count, source.steps);
+    if (in_data.size() > 1) {
+      std::transform(in_data[1].dptr<T>(), in_data[1].dptr<T>() + source.count, ends.begin(),
+                     FirstMasked);
+    }
     const auto unmasked = [&](size_t step, size_t i) {
-      return lengths == nullptr || step < FirstMasked(lengths[i]) ? source.Row(step, i) : nullptr;
+      return step < ends[i] ? source.Row(step, i) : nullptr;
     };
     Sequences<T>(to).Gather(req, unmasked, value);
   }
@@ -47,6 +54,10 @@ class SequenceMaskOp : public Operator {
 class SequenceMaskProp : public SequenceProperty<SequenceMaskProp, SequenceMaskOp, true> {
  public:
   std::string TypeString() const override { return "SequenceMask"; }
+  std::vector<ResourceRequest> BackwardResource(
+      const std::vector<TShape>& in_shape) const override {
+    return {ResourceRequest::kTempSpace};
+  }
 };
 
 REGISTER_SEQUENCE_LAYER("SequenceMask", SequenceMaskProp)

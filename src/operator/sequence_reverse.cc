@@ -37,6 +37,10 @@ class SequenceReverseOp : public Operator {
 class SequenceReverseProp : public SequenceProperty<SequenceReverseProp, SequenceReverseOp> {
  public:
   std::string TypeString() const override { return "SequenceReverse"; }
+  std::vector<ResourceRequest> BackwardResource(
+      const std::vector<TShape>& in_shape) const override {
+    return {ResourceRequest::kTempSpace};
+  }
 };
 
 REGISTER_SEQUENCE_LAYER("SequenceReverse", SequenceReverseProp)

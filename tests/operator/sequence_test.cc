@@ -1,3 +1,4 @@
+#include "executor/bind.h"
 #include "operator/check_operators.h"
 #include "testing.h"
 
@@ -19,6 +20,7 @@ TEST(SequenceMask, ReplacesTheStepsBehindTheEnd) {
       {"SequenceMask", kLengths, {kData, "inf -1"}, {kData}, GradientOf({0})},
       {"SequenceMask", kLengths, {kData, "4294967296 4"}, {kData}, GradientOf({0})},
       {"SequenceMask", kLengths, {kData, "nan -0.5"}, {"(3,2,2) 0"}, GradientOf({0})},
+      {"SequenceMask", kLengths, {kData, "-inf -4294967296"}, {"(3,2,2) 0"}, GradientOf({0})},
   });
 }
 
@@ -32,6 +34,17 @@ TEST(SequenceLast, TakesTheLastStep) {
   for (const char* lengths : {"1 0", "1 0.9", "1 4", "1 -1", "1 nan", "1 inf"}) {
     CheckOperators({{"SequenceLast", kLengths, {kData, lengths}, Fails("not between 1 and 3")}});
   }
+}
+
+TEST(SequenceLast, AddsTheStepThatALengthSelectsToZero) {
+  using namespace quorvel;
+  const auto x = zorbel::Symbol::CreateVariable("x"), n = zorbel::Symbol::CreateVariable("n");
+  const auto selected = Apply("SequenceLast", {x, n}, "selected", {{"use_sequence_length", "1"}});
+  const Bound bound(zorbel::Symbol::CreateGroup({Apply("SequenceLast", {x}, "last"), selected}),
+                    {{"x", MakeArray({1, 1, 1}, {-0.0})}, {"n", MakeArray({1}, {1})}});
+  bound.executor->Forward(false);
+  EXPECT_TRUE(std::signbit(Read(bound.executor->outputs()[0])[0]));
+  EXPECT_FALSE(std::signbit(Read(bound.executor->outputs()[1])[0]));
 }
 
 TEST(SequenceReverse, ReversesTheStepsUpToTheEnd) {

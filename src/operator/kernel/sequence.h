@@ -53,8 +53,7 @@ struct Sequences {
     return lengths;
   }
 
-  /*! \brief Gives each row, by the request, the row at source(step, sequence), or `fill` for null.
-   */
+  /*! \brief Gives each row, by the request, that at source(step, sequence), or `fill` for null. */
   template <typename F>
   void Gather(OpReqType req, F&& source, T fill = T(0)) const {
     if (req == kNullOp) return;
@@ -64,6 +63,14 @@ struct Sequences {
         if (++sequence == count) sequence = 0, ++step;
       }
     });
+  }
+
+  /*! \brief Like Gather, but what is stored is added to 0, which turns -0 into 0. */
+  template <typename F>
+  void Sum(OpReqType req, F&& source) const {
+    if (req == kNullOp) return;
+    if (req != kAddTo) Gather(req, [](size_t, size_t) { return nullptr; });
+    Gather(kAddTo, source);
   }
 
  private:
@@ -80,8 +87,7 @@ struct Sequences {
   }
 };
 
-/*! \brief Outputs do not change smoothly with the lengths: their gradient, if there is one, is 0.
- */
+/*! \brief Outputs do not change smoothly with the lengths: if they have a gradient, it is 0. */
 template <typename T>
 void ClearLengthGradient(const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad) {
   if (req.size() == 1 || req[1] == kNullOp || req[1] == kAddTo) return;
