@@ -25,8 +25,7 @@ struct CropParam : public kestro::Parameter<CropParam> {
         .set_default(false)
         .describe(
             "If set to true, then it will use be the center_crop,or it will crop using the shape "
-            "of "
-            "crop_like");
+            "of crop_like");
   }
 };
 
@@ -36,15 +35,34 @@ vexil::Tensor<vexil::cpu, 4, float> Images(const TBlob& blob) {
   return blob.get<vexil::cpu, 4, float>();
 }
 
+/*! \brief The first row and column of the window, which must lie within the data. */
+vexil::Shape<2> InferCropOfferset(const CropParam& param_, const TShape& data_shape,
+                                  const TShape& out_shape) {
+  CHECK_GE(data_shape[2], out_shape[2])
+      << "data_shape'height should be larger than that of out_shape";
+  CHECK_GE(data_shape[3], out_shape[3])
+      << "data_shape'weight should be larger than that of out_shape";
+  const uint32_t spare_rows = data_shape[2] - out_shape[2];
+  const uint32_t spare_columns = data_shape[3] - out_shape[3];
+  if (param_.center_crop) return vexil::Shape2(spare_rows / 2, spare_columns / 2);
+  CHECK_GE(param_.offset.ndim(), 2U) << "offset should hold a row and a column";
+  CHECK_GE(static_cast<int>(param_.offset[0]), 0) << "offset[0] should be larger than 0";
+  CHECK_LE(param_.offset[0], spare_rows)
+      << "offset[0] should be less than the residual space of height";
+  CHECK_GE(static_cast<int>(param_.offset[1]), 0) << "offset[1] should be larger than 0";
+  CHECK_LE(param_.offset[1], spare_columns)
+      << "offset[1] should be less than the residual space of width";
+  return vexil::Shape2(param_.offset[0], param_.offset[1]);
+}
+
 class CropOp : public Operator {
  public:
-  CropOp(const vexil::Shape<2>& size, const vexil::Shape<2>& offset)
-      : size_(size), offset_(offset) {}
+  explicit CropOp(const CropParam& param) : param_(param) {}
 
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
                const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
                const std::vector<TBlob>& aux_states) override {
-    Assign(req[0], Images(out_data[0]), Window(in_data[kData]));
+    Assign(req[0], Images(out_data[0]), Window(in_data[kData], out_data[0].shape_));
   }
 
   void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
@@ -54,18 +72,19 @@ class CropOp : public Operator {
     for (size_t i = 0; i < in_grad.size(); ++i) {
       if (req[i] != kAddTo) Assign(req[i], Images(in_grad[i]), 0.0f);
     }
-    Assign(req[kData], Window(in_grad[kData]), Images(out_grad[0]));
+    Assign(req[kData], Window(in_grad[kData], out_grad[0].shape_), Images(out_grad[0]));
   }
 
  private:
-  vexil::expr::ViewExp<4, float> Window(const TBlob& data) const {
-    return vexil::expr::crop(Images(data), size_, offset_[0], offset_[1]);
+  vexil::expr::ViewExp<4, float> Window(const TBlob& data, const TShape& out) const {
+    const vexil::Shape<2> offset = InferCropOfferset(param_, data.shape_, out);
+    return vexil::expr::crop(Images(data), vexil::Shape2(out[2], out[3]), offset[0], offset[1]);
   }
 
-  const vexil::Shape<2> size_, offset_;
+  const CropParam param_;
 };
 
-class CropProp : public MovesElements<Float32Only<LayerProperty<CropProp, CropParam>>> {
+class CropProp : public MovesElements<Float32OfAnyShape<LayerProperty<CropProp, CropParam>>> {
  public:
   std::string TypeString() const override { return "Crop"; }
   std::vector<std::string> ListArguments() const override {
@@ -92,8 +111,10 @@ class CropProp : public MovesElements<Float32Only<LayerProperty<CropProp, CropPa
   }
 
   Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
-    const TShape out = OutputShape(in_shape);
-    return new CropOp(vexil::Shape2(out[2], out[3]), InferCropOfferset(in_shape[kData], out));
+    // The passes would refuse such a window too, but not on the caller's thread.
+    if (in_shape[kData].ndim() != 0)
+      InferCropOfferset(param_, in_shape[kData], OutputShape(in_shape));
+    return new CropOp(param_);
   }
 
  private:
@@ -117,25 +138,6 @@ class CropProp : public MovesElements<Float32Only<LayerProperty<CropProp, CropPa
     TShape out = in_shape[kData];
     for (int i : {2, 3}) out[i] = param_.num_args == 1 ? param_.h_w[i - 2] : in_shape[kCropLike][i];
     return out;
-  }
-
-  /*! \brief The first row and column of the window, which must lie within the data. */
-  vexil::Shape<2> InferCropOfferset(const TShape& data_shape, const TShape& out_shape) const {
-    CHECK_GE(data_shape[2], out_shape[2])
-        << "data_shape'height should be larger than that of out_shape";
-    CHECK_GE(data_shape[3], out_shape[3])
-        << "data_shape'weight should be larger than that of out_shape";
-    const uint32_t spare_rows = data_shape[2] - out_shape[2];
-    const uint32_t spare_columns = data_shape[3] - out_shape[3];
-    if (param_.center_crop) return vexil::Shape2(spare_rows / 2, spare_columns / 2);
-    CHECK_GE(param_.offset.ndim(), 2U) << "offset should hold a row and a column";
-    CHECK_GE(static_cast<int>(param_.offset[0]), 0) << "offset[0] should be larger than 0";
-    CHECK_LE(param_.offset[0], spare_rows)
-        << "offset[0] should be less than the residual space of height";
-    CHECK_GE(static_cast<int>(param_.offset[1]), 0) << "offset[1] should be larger than 0";
-    CHECK_LE(param_.offset[1], spare_columns)
-        << "offset[1] should be less than the residual space of width";
-    return vexil::Shape2(param_.offset[0], param_.offset[1]);
   }
 };
 

@@ -29,6 +29,12 @@ TEST(Crop, RefusesWindowsOutsideTheData) {
   });
 }
 
+TEST(Crop, NeedsNoShapesToMakeItsOperator) {
+  const std::unique_ptr<quorvel::Operator> crop(
+      MakeLayer("Crop", "num_args=2")->CreateOperator({}));
+  EXPECT_NE(crop, nullptr);
+}
+
 TEST(Crop, DoesNotTakeUnknownShapesForSizes) {
   EXPECT_EQ(InferShapes("Crop", "num_args=1 h_w=(4,5)", {{2, 3, 0, 0}})[1],
             (quorvel::TShape{2, 3, 4, 5}));
