@@ -47,5 +47,8 @@ MOVE(swap_last, "SwapAxis", {{"dim1", "1"}, {"dim2", "3"}}, kImages);
 MOVE(reverse_sequences, "SequenceReverse", {}, {256, 128, 512});
 MOVE(nearest, "UpSampling", {{"num_args", "1"}, {"scale", "2"}, {"sample_type", "nearest"}},
      {32, 128, 32, 32});
+MOVE(bilinear, "UpSampling",
+     {{"num_args", "2"}, {"scale", "2"}, {"sample_type", "bilinear"}, {"num_filter", "128"}},
+     {32, 128, 32, 32});
 
 }  // namespace

@@ -30,9 +30,9 @@ class ConvolutionOp : public Operator {
     const T *const data = in_data[kData].dptr<T>(), *const weight = in_data[kWeight].dptr<T>();
     const T* const bias = in_data.size() > kBias ? in_data[kBias].dptr<T>() : nullptr;
     T* const out = out_data[0].dptr<T>();
-    if (!transposed_)
-      return Convolve(sizes_, data, weight, bias, req[0] == kAddTo, out, ctx.requested[0]);
-    ConvolveDataGradient(sizes_, data, weight, req[0] == kAddTo, out, ctx.requested[0]);
+    const bool add = req[0] == kAddTo;
+    if (!transposed_) return Convolve(sizes_, data, weight, bias, add, out, ctx.requested[0]);
+    ConvolveDataGradient(sizes_, data, weight, add, out, ctx.requested[0]);
     if (bias == nullptr) return;
     const TShape& shape = out_data[0].shape_;
     vexil::Map<vexil::op::plus>(false, shape.Size(), out, out,
