@@ -209,10 +209,14 @@ struct PoolingExp : public MakeTensorExp<PoolingExp<Reducer, DType>, 4, DType> {
         const size_t fitting = std::min(count, (width - begin - 1) / kstride_x_ + 1);
         const ptrdiff_t step = kstride_x_ * src_.step_[3];
         const DType* first = source + static_cast<ptrdiff_t>(begin) * src_.step_[3];
-        VEXIL_INDEPENDENT
-        for (size_t i = 0; i < fitting; ++i) {
-          Reducer::Fold(out[i], first[static_cast<ptrdiff_t>(i) * step]);
-        }
+        const auto fold = [&](auto distance) {
+          VEXIL_INDEPENDENT
+          for (size_t i = 0; i < fitting; ++i) {
+            Reducer::Fold(out[i], first[static_cast<ptrdiff_t>(i) * distance]);
+          }
+        };
+        // The most common step as a constant, with which the compiler reads whole vectors.
+        step == 2 ? fold(std::integral_constant<ptrdiff_t, 2>()) : fold(step);
       }
     }
   }
