@@ -37,6 +37,7 @@ void BothPasses(benchmark::internal::Benchmark* b) {
 MOVE(concat, "Concat", {{"num_args", "4"}}, kQuarter, {kQuarter, kQuarter, kQuarter});
 MOVE(split, "SliceChannel", {{"num_outputs", "4"}}, kImages);
 MOVE(split_rows, "SliceChannel", {{"num_outputs", "4"}}, {16384, 1024});
+MOVE(split_columns, "SliceChannel", {{"num_outputs", "4"}}, {262144, 64});
 MOVE(crop, "Crop", {{"num_args", "1"}, {"h_w", "(60,60)"}, {"center_crop", "1"}}, kImages);
 MOVE(pad_constant, "Pad", {{"mode", "constant"}, {"pad_width", "(0,0,0,0,1,1,1,1)"}},
      {32, 128, 62, 62});

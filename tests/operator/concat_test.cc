@@ -20,6 +20,15 @@ TEST(Concat, JoinsArraysAlongAnAxis) {
                    GradientOf({0, 2})}});
 }
 
+TEST(Concat, JoinsMoreRowsThanABlockHolds) {
+  Values left({30000, 1}, {}), right({30000, 2}, {}), joined({30000, 3}, {});
+  for (int i = 0; i < 90000; ++i) {
+    (i % 3 == 0 ? left : right).data.push_back(i);
+    joined.data.push_back(i);
+  }
+  CheckOperators<float>({{"Concat", "", {left, right}, {joined}, NoGradient()}});
+}
+
 TEST(Concat, RefusesArraysThatDoNotFitTogether) {
   CheckOperators<float>({
       {"Concat",

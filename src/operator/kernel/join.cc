@@ -8,21 +8,37 @@ namespace quorvel {
 namespace op {
 namespace {
 
-/*! \brief Calls body(i, part, place) with part i and the slice of the whole that belongs to it. */
+// In elements.
+constexpr size_t kShortRow = 1 << 11, kBlock = 1 << 16;
+
+/*! \brief Calls body(i, part, place) with rows of part i and their slice of the whole. */
 template <typename F>
 void ForEachPart(const TBlob& whole, const std::vector<TBlob>& parts, size_t axis, F&& body) {
+  using vexil::expr::slice;
   if (whole.Size() == 0) return;
+  const vexil::Shape<3> shape = whole.shape_.FlatTo3D(axis, axis);
+  // Short rows are taken in blocks, which stay in a core's cache until all parts are done.
+  const size_t rows = shape[0], length = whole.Size() / rows;
+  const size_t block = length <= kShortRow ? kBlock / length : rows;
   vexil::TypeFlagSwitch(whole.type_flag_, [&](auto type) {
     using T = decltype(type);
-    vexil::Shape<3> shape = whole.shape_.FlatTo3D(axis, axis);
     const auto all = whole.get_with_shape<vexil::cpu, 3, T>(shape);
-    uint32_t offset = 0;
-    for (size_t i = 0; i < parts.size(); ++i) {
-      shape[1] = parts[i].ndim() < whole.ndim() ? 1 : parts[i].shape_[axis];
-      body(i, parts[i].get_with_shape<vexil::cpu, 3, T>(shape),
-           vexil::expr::slice<1>(all, offset, offset + shape[1]));
-      offset += shape[1];
+    std::vector<vexil::Tensor<vexil::cpu, 3, T>> views;
+    views.reserve(parts.size());
+    for (const TBlob& part : parts) {
+      const uint32_t size = part.ndim() < whole.ndim() ? 1 : part.shape_[axis];
+      views.push_back(part.get_with_shape<vexil::cpu, 3, T>(vexil::Shape3(rows, size, shape[2])));
     }
+    kestro::ParallelFor((rows + block - 1) / block, 1, [&](size_t first, size_t last) {
+      for (size_t begin = first * block; begin < last * block; begin += block) {
+        const size_t end = std::min(begin + block, rows);
+        uint32_t offset = 0;
+        for (size_t i = 0; i < views.size(); offset += views[i++].size(1)) {
+          body(i, slice<0>(views[i], begin, end),
+               slice<1>(slice<0>(all, begin, end), offset, offset + views[i].size(1)));
+        }
+      }
+    });
   });
 }
 
