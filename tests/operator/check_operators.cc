@@ -270,7 +270,8 @@ void Compare(const std::string& what, const std::vector<double>& actual,
   for (size_t i = 0; i < actual.size() && difference.str().empty(); ++i) {
     const double a = actual[i], b = expected[i];
     const bool same = a == b || (std::isnan(a) && std::isnan(b));
-    if (!same && !(std::abs(a - b) <= tolerance * (1 + std::abs(b)))) {
+    const bool near = std::isfinite(b) && std::abs(a - b) <= tolerance * (1 + std::abs(b));
+    if (!same && !near) {
       difference << a << " instead of " << b << " at element " << i;
     }
   }
