@@ -142,6 +142,10 @@ class Symbol {
     return Symbol(handle);
   }
   Symbol(Symbol&& other) noexcept : handle_(std::exchange(other.handle_, nullptr)) {}
+  Symbol& operator=(Symbol&& other) noexcept {
+    std::swap(handle_, other.handle_);
+    return *this;
+  }
   ~Symbol() { EXPECT_OK(QVSymbolFree(handle_)); }
 
   operator QVSymbolHandle() const { return handle_; }
