@@ -25,12 +25,23 @@ uint32_t BigEndian(std::string_view file, size_t position, size_t count) {
   return number;
 }
 
+/*! \brief The other markers stand alone; FF and 00 are none at all. */
+bool StartsSegment(uint8_t marker) {
+  return marker >= 0xC0 && marker != 0xFF && (marker < 0xD0 || marker > 0xD9);
+}
+
 /*! \brief Where the first segment of a JPEG file with a wanted marker begins. */
 size_t FindSegment(std::string_view jpeg, bool (*wanted)(uint8_t marker)) {
-  // A segment is the byte FF, its marker and a length that counts its own two bytes.
-  for (size_t i = 2; i + 4 <= jpeg.size() && jpeg[i] == '\xFF';
-       i += 2 + BigEndian(jpeg, i + 2, 2)) {
-    if (wanted(jpeg[i + 1])) return i;
+  // A segment is the byte FF, its marker and a length that counts its own two bytes. The decoder
+  // skips whatever lies between two of them.
+  for (size_t i = 2; i + 4 <= jpeg.size();) {
+    if (jpeg[i] != '\xFF' || !StartsSegment(jpeg[i + 1])) {
+      ++i;
+    } else if (wanted(jpeg[i + 1])) {
+      return i;
+    } else {
+      i += 2 + BigEndian(jpeg, i + 2, 2);
+    }
   }
   return kNotFound;
 }

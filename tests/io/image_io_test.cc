@@ -46,8 +46,9 @@ TEST(CvImdecode, GivesRowsOfPixels) {
 
 TEST(CvImdecode, GivesNoPixelsThatTheFileLacks) {
   const std::string png = Encode(".png", Noise(40, 40)), jpeg = Encode(".jpg", Noise(40, 40));
-  for (const std::string& cut : {png.substr(0, 30), jpeg.substr(0, jpeg.size() / 2)}) {
-    EXPECT_FAILS(QVNDArrayWaitToRead(Decode(cut)), "Failed to decode image");
+  const std::string no_rows = std::string(png).replace(20, 4, 4, '\0');
+  for (const std::string& bad : {png.substr(0, 30), jpeg.substr(0, jpeg.size() / 2), no_rows}) {
+    EXPECT_FAILS(QVNDArrayWaitToRead(Decode(bad)), "Failed to decode image");
   }
   EXPECT_FAILS(QVNDArrayWaitToRead(Decode(png, {{"flag", "2"}})), "(40,40,1) vs. (40,40,3)");
   // Without a whole header there is no image to speak of.
@@ -57,6 +58,24 @@ TEST(CvImdecode, GivesNoPixelsThatTheFileLacks) {
     EXPECT_EQ(Decode(file).shape(), Shape());
   }
   EXPECT_FAILS(InvokeInto("_cvimdecode", {Array({1}, {1})}, Array()), "needs to be uint8 buffer");
+}
+
+TEST(CvImdecode, TellsWholePhotographsFromCutOnes) {
+  const std::string jpeg = Encode(".jpg", Noise(40, 40)), small = Encode(".jpg", Noise(1, 1));
+  const size_t length = small.size() + 2;
+  const std::string thumbnail =
+      std::string{'\xFF', '\xED', char(length >> 8), char(length)} + small;
+  Bytes progressive;
+  cv::imencode(".jpg", Noise(40, 40), progressive, {cv::IMWRITE_JPEG_PROGRESSIVE, 1});
+  const auto behind_header = [&](const std::string& more) {
+    return std::string(jpeg).insert(20, more);
+  };
+  for (const std::string& file :
+       {std::string(progressive.begin(), progressive.end()), jpeg + "trailer",
+        behind_header(thumbnail), behind_header("\xFF\xFF"), behind_header("stray")}) {
+    EXPECT_EQ(Decode(file).values<uint8_t>(), Decode(jpeg).values<uint8_t>());
+    EXPECT_FAILS(QVNDArrayWaitToRead(Decode(file.substr(0, file.size() - 50))), "Failed to decode");
+  }
 }
 
 TEST(ImageOperators, ResizeAndPad) {
