@@ -15,7 +15,18 @@ void BatchLoader::BeforeFirst() {
   if (!continued_) base_->BeforeFirst();
 }
 
+void BatchLoader::ChooseMemory() {
+  const TBlob offered = std::exchange(offered_, TBlob());
+  if (buffers_.empty()) return;
+  TBlob& field = batch_.data[0];
+  // Without round_batch, the padding is what the batch before has left in the buffer.
+  const bool fits = param_.round_batch && offered.shape_ == field.shape_ &&
+                    offered.type_flag_ == field.type_flag_;
+  field.dptr_ = fits ? offered.dptr_ : buffers_[0].data();
+}
+
 bool BatchLoader::Next() {
+  ChooseMemory();
   if (batch_.wrapped) return false;
   const uint32_t size = batch_.batch_size;
   uint32_t slot = 0;

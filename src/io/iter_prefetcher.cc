@@ -25,6 +25,7 @@ void PrefetcherIter::Init(const kestro::parameter::KeyValues& kwargs) {
 }
 
 bool PrefetcherIter::Fill(DataBatch** dptr) {
+  if (*dptr) loader_->OfferMemory((*dptr)->data.at(0).data());
   if (!loader_->Next()) return false;
   const TBlobBatch& batch = loader_->Value();
   if (!*dptr) {

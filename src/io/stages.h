@@ -149,9 +149,12 @@ class BatchLoader : public IIterator<TBlobBatch> {
   void BeforeFirst() override;
   bool Next() override;
   const TBlobBatch& Value() const override { return batch_; }
+  void OfferMemory(const TBlob& blob) override { offered_ = blob; }
 
  private:
   void InitData(const DataInst& first);
+  /*! \brief Lays the first field of the next batch into the offered memory, or into its buffer. */
+  void ChooseMemory();
   TBlob Slot(size_t field, uint32_t slot) const;
   /*! \brief Puts the next example into a slot; false if there is none. */
   bool AddInstance(uint32_t slot);
@@ -159,6 +162,7 @@ class BatchLoader : public IIterator<TBlobBatch> {
   std::unique_ptr<IIterator<DataInst>> base_;
   BatchParam param_;
   TBlobBatch batch_;
+  TBlob offered_;
   /*! \brief Of each field: its elements in one example, and the memory of a whole batch. */
   std::vector<size_t> unit_size_;
   std::vector<std::vector<char>> buffers_;
