@@ -62,6 +62,8 @@ class KVStore {
 
  protected:
   Updater updater_;
+  /*! \brief Whether the processes of a shared store wait for each other before they end. */
+  bool barrier_before_exit_ = true;
 
  private:
   std::string type_;
