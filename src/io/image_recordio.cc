@@ -7,11 +7,17 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 
 namespace quorvel::io {
 namespace {
 
 bool IsSpace(char c) { return c == ' ' || ('\t' <= c && c <= '\r'); }
+
+bool IsEmptyFile(const std::string& path) {
+  std::error_code no_such_file;
+  return std::filesystem::file_size(path, no_such_file) == 0;
+}
 
 /*! \brief A line without the line ends and the zero byte that the split leaves behind it. */
 std::string LineText(const kestro::InputSplit::Blob& record) {
@@ -38,9 +44,11 @@ void ImageRecordIO::Load(const char* buf, size_t size) {
 }
 
 ImageLabelMap::ImageLabelMap(const std::string& path_imglist, uint32_t label_width, bool silent) {
-  const auto split = kestro::InputSplit::Create(path_imglist, 0, 1, "text");
+  // A split refuses a file without bytes, which is a list all the same.
+  const auto split =
+      IsEmptyFile(path_imglist) ? nullptr : kestro::InputSplit::Create(path_imglist, 0, 1, "text");
   size_t lines = 0;
-  for (kestro::InputSplit::Blob record; split->NextRecord(&record);) {
+  for (kestro::InputSplit::Blob record; split && split->NextRecord(&record);) {
     const std::string line = LineText(record);
     if (line.empty()) continue;
     const char* const end = line.c_str() + line.size();

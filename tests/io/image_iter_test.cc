@@ -136,6 +136,28 @@ TEST_F(ImageRecords, ComeInOrderOrShuffledAnewInEachPass) {
   }
 }
 
+TEST_F(ImageRecords, ArriveInArraysThatAreUsedAgain) {
+  std::vector<std::string> records;
+  for (int id = 0; id < 99; ++id) records.push_back(ImageRecord(id, TwoPixels(id)));
+  Write(records);
+  for (const char* round_batch : {"0", "1"}) {
+    for (const char* dtype : {"float32", "int32"}) {
+      const Iterator iter = Open(kFloats, {{"data_shape", "(3,1,1)"},
+                                           {"batch_size", "2"},
+                                           {"round_batch", round_batch},
+                                           {"dtype", dtype}});
+      while (iter->Next()) {
+        const DataBatch& batch = iter->Value();
+        NDArray pixels(batch.data[0].shape(), Context());
+        CopyFromTo(batch.data[0], &pixels);
+        const float a = batch.index[0], b = batch.index[1];
+        EXPECT_THAT(Read<float>(pixels),
+                    ElementsAre(10 + a, 30 + a, 50 + a, 10 + b, 30 + b, 50 + b));
+      }
+    }
+  }
+}
+
 TEST_F(ImageRecords, ComeOnceEachThroughPartsAndShuffledChunks) {
   Write(Records(96, TwoPixels() + std::string(1 << 16, ' ')));
   Ids all;
@@ -205,6 +227,7 @@ TEST_F(ImageRecords, FailAtTheFirstBatchIfNoneFits) {
       {{{"data_shape", "(4,1,2)"}, {"random_l", "9"}}, "index 0. It has 3 channels after"},
       {{{"data_shape", "(1,1,2)"}, {"random_l", "9"}}, "Invalid image with index 0. OpenCV"},
       {{{"mean_img", MeanFile("mean", {Range({3, 2, 1})})}}, "Shapes of operands are not the same"},
+      {{{"path_imglist", dir_.Write("empty", "")}}, "fail to find imagelabel for id 0"},
       {{{"path_imgrec", dir_.Write("headless", file.substr(4))}}, "Invalid RecordIO Format"},
   };
   for (const auto& c : cases) EXPECT_ERROR(Open(kFloats, c.kwargs)->Next(), c.error);
