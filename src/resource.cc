@@ -4,7 +4,6 @@
 #include <quorvel/storage.h>
 #include <vexil/random.h>
 
-#include <memory>
 #include <utility>
 #include <vector>
 
@@ -19,13 +18,10 @@ class Workspace {
   void* Get(size_t size) {
     if (size > handle_.size) {
       // Emptied first, so that a request that fails leaves nothing behind that has been freed.
-      Free();
+      if (handle_.size != 0) Storage::Get()->DirectFree(std::exchange(handle_, {}));
       handle_ = Storage::Get()->Alloc(size, Context());
     }
     return handle_.dptr;
-  }
-  void Free() {
-    if (handle_.size != 0) Storage::Get()->DirectFree(std::exchange(handle_, {}));
   }
 
  private:
@@ -43,19 +39,6 @@ class ResourceManagerImpl final : public ResourceManager {
     for (size_t i = 0; i < temp_spaces_.size(); ++i) {
       temp_spaces_[i] = {ResourceRequest::kTempSpace, engine_->NewVariable(),
                          static_cast<int32_t>(i), new TempSpace};
-    }
-  }
-
-  ~ResourceManagerImpl() override {
-    const auto free_random = [random = random_.get_random()](RunContext) { delete random; };
-    engine_->DeleteVariable(free_random, Context(), random_.var);
-    for (const Resource& resource : temp_spaces_) {
-      const auto free = [space = static_cast<TempSpace*>(resource.ptr_)](RunContext) {
-        space->device.Free();
-        space->host.Free();
-        delete space;
-      };
-      engine_->DeleteVariable(free, Context(), resource.var);
     }
   }
 
@@ -89,8 +72,7 @@ class ResourceManagerImpl final : public ResourceManager {
     return copies;
   }
 
-  // It ends after the managers of all threads, which are deleted when the process exits.
-  const std::shared_ptr<Engine> engine_ = Engine::_GetSharedRef();
+  Engine* const engine_ = Engine::Get();
   Resource random_;
   /*! \brief Several, so that operations need not wait for each other's. */
   std::vector<Resource> temp_spaces_;

@@ -4,7 +4,6 @@
  */
 #pragma once
 
-#include <atomic>
 #include <memory>
 #include <mutex>
 #include <utility>
@@ -12,12 +11,9 @@
 
 namespace kestro {
 
-/*! \brief If set, it is called at exit before each store ends, to stop threads that use them. */
-inline std::atomic<void (*)()> before_thread_locals_end{nullptr};
-
 /*!
  * \brief Gives every thread its own T, made when the thread first asks for it. The instances
- *  outlive their threads, and are freed together when the process exits.
+ *  outlive their threads, and are never destroyed: threads may use them while the process exits.
  */
 template <typename T>
 class ThreadLocalStore {
@@ -29,18 +25,14 @@ class ThreadLocalStore {
   }
 
   static ThreadLocalStore* Singleton() {
-    static ThreadLocalStore inst;
-    return &inst;
+    static auto* const inst = new ThreadLocalStore;
+    return inst;
   }
 
  private:
   ThreadLocalStore() = default;
-  ~ThreadLocalStore() {
-    if (const auto stop = before_thread_locals_end.load()) stop();
-  }
 
   static T* Create() {
-    // The instance comes before the store, so that whatever static objects it needs outlive both.
     auto instance = std::make_unique<T>();
     ThreadLocalStore* store = Singleton();
     const std::lock_guard<std::mutex> lock(store->instances_mutex_);

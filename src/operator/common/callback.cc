@@ -1,8 +1,6 @@
 #include "operator/common/callback.h"
 
 #include <cxxabi.h>
-#include <kestro/thread_local.h>
-#include <quorvel/storage.h>
 
 #include <chrono>
 #include <condition_variable>
@@ -113,10 +111,7 @@ void AskShapes(
 void PrepareCallbacks(Context ctx) {
   common::CheckCpu(ctx, "GPU is not enabled");
   [[maybe_unused]] static const int registered = [] {
-    // What is made first ends last. The stores of threads may be made at any time.
-    Storage::Get();
-    Engine::Get();
-    kestro::before_thread_locals_end = StopCallbacks;
+    Engine::Get();  // What is made first ends last, and callbacks may wait for its work.
     return std::atexit(StopCallbacks);
   }();
 }
