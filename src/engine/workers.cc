@@ -94,7 +94,8 @@ void Workers::Stop() {
   }
   wake_.notify_all();
   for (std::thread& thread : threads_) {
-    if (thread.joinable()) thread.join();
+    // One of them may be the thread that ends the process.
+    if (thread.joinable() && thread.get_id() != std::this_thread::get_id()) thread.join();
   }
 }
 
