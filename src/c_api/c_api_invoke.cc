@@ -246,8 +246,13 @@ std::vector<NDArray> Push(Call call, size_t num_visible_outputs) {
       << "Operator " << op->name << " cannot be run; requires at least one of"
       << " FCompute<xpu>, NDArrayFunction, FCreateOperator be registered";
   std::unique_ptr<Operator> layer;
-  if (!has_kernel)
+  if (!has_kernel) {
     layer.reset(createop[op](call.attrs, call.ctx, arguments.shapes, arguments.types));
+    for (size_t i = 0; i < num_visible_outputs; ++i) {
+      CHECK_NE(call.outputs[i].shape().ndim(), 0)
+          << "Operator " << op->name << " leaves the shape of output " << i << " unknown";
+    }
+  }
   entry->arguments = std::move(arguments);
   entry->outputs = std::move(results);
   const exec::Work work = exec::WorkFor(call.attrs, call.inputs, call.outputs, num_visible_outputs);
