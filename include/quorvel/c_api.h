@@ -1123,8 +1123,9 @@ int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
 
 /* ---- Operators of your own ----
  *
- * Three operators take their whole behaviour from a table of callbacks. They are invoked, composed
- * and bound like any other, and all their arrays are float32. "Custom" is the one to choose.
+ * Three layers take their whole behaviour from a table of callbacks. They are found, invoked,
+ * composed and bound like any other, and all their arrays are float32. "Custom" is the one to
+ * choose.
  *
  *     operator    table              computes on       runs on                 may wait
  *     "Custom"    CustomOpPropInfo   arrays            a thread of its own     yes
@@ -1159,7 +1160,8 @@ int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
  *     backward   inputs, outputs, gradients of inputs, auxiliary states, gradients of outputs
  *
  * `forward` writes the outputs and `backward` the gradients of the inputs; both may change the
- * auxiliary states, and nothing else.
+ * auxiliary states, and nothing else. A result holds no defined values until it is stored. No pass
+ * runs for outputs that are all without elements.
  *
  * Arrays. With "Custom" and "_NDArray" each array is a new handle, which you free with
  * QVNDArrayFree(), during the call or later, even if you fail. You may queue work on the arrays and
@@ -1175,9 +1177,14 @@ int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
  * Threads. What describes an operator is called by the thread that creates, infers, binds or
  * invokes it. Passes run on threads of the library, those of different operators at the same time;
  * with QUORVEL_ENGINE_TYPE=NaiveEngine they run inside the call that queues them. A `del` may come
- * on any thread, and a little later than the last result. At exit, and after QVNotifyShutdown(), no
- * pass begins and no `del` is called any more. What a callback calls counts as a call of its
- * thread: if that is yours, a list that the library has handed out to you may not outlast it.
+ * on any thread, and a little later than the last result. What a callback calls counts as a call of
+ * its thread. If that is yours, a list that the library has handed out to you may not outlast it.
+ * If not, it has random numbers of its own, which begin alike on all threads until a callback calls
+ * QVRandomSeed() there.
+ *
+ * Exit. At exit, and after QVNotifyShutdown(), no pass begins and no `del` is called any more. A
+ * language that shuts down before the process exits, as interpreters do, must call that function
+ * first, and without holding a lock that its callbacks need.
  */
 
 /*! \brief What an array is to the pass that gets it. */

@@ -3,7 +3,6 @@
 #include "operator/custom.h"
 
 #include <condition_variable>
-#include <future>
 #include <memory>
 #include <mutex>
 #include <queue>
@@ -17,72 +16,53 @@ namespace quorvel {
 namespace op {
 namespace {
 
-/*! \brief A thread that runs tasks in the order they come, all of them before it ends. */
+/*!
+ * \brief A thread that runs tasks in the order they come. It serves one operator after the other,
+ *  and lasts as long as the process.
+ *
+ * A direct call makes an operator for one pass. A new thread for each would leave behind what the
+ * library keeps for every thread that calls it, and draw the same random numbers as the one before.
+ */
 class Worker {
  public:
-  using Task = engine::Function<>;
-
-  ~Worker() {
-    Post([this] { ending_ = true; });
-    thread_.join();
+  /*! \brief One that is idle, or else a new one: a pass may wait for any number of others. */
+  static Worker* Hire() {
+    const std::lock_guard<std::mutex> lock(idle_mutex_);
+    return idle_ == nullptr ? new Worker : std::exchange(idle_, idle_->next_idle_);
+  }
+  void Dismiss() {
+    const std::lock_guard<std::mutex> lock(idle_mutex_);
+    next_idle_ = std::exchange(idle_, this);
   }
 
-  void Post(Task task) {
+  void Post(engine::Function<> task) {
     const std::lock_guard<std::mutex> lock(mutex_);
     tasks_.push(std::move(task));
     posted_.notify_one();
   }
 
  private:
-  Task Take() {
+  Worker() {
+    std::thread([this] {
+      while (true) NextTask()();
+    }).detach();
+  }
+
+  engine::Function<> NextTask() {
     std::unique_lock<std::mutex> lock(mutex_);
     posted_.wait(lock, [this] { return !tasks_.empty(); });
-    Task task = std::move(tasks_.front());
+    engine::Function<> task = std::move(tasks_.front());
     tasks_.pop();
     return task;
   }
 
+  static inline std::mutex idle_mutex_;
+  static inline Worker* idle_ = nullptr;
+  Worker* next_idle_ = nullptr;
+
   std::mutex mutex_;
   std::condition_variable posted_;
-  std::queue<Task> tasks_;
-  bool ending_ = false;
-  std::thread thread_{[this] {
-    while (!ending_) Take()();
-  }};
-};
-
-/*!
- * \brief Workers between two operators.
- *
- * A direct call makes an operator for one pass. A new thread for each would leave behind what the
- * library keeps for every thread that calls it, and draw the same random numbers as the one before.
- */
-class IdleWorkers {
- public:
-  // Never destroyed, since operators may be deleted after all static objects.
-  static IdleWorkers& Get() {
-    static auto* workers = new IdleWorkers;
-    return *workers;
-  }
-
-  std::unique_ptr<Worker> Take() {
-    const std::lock_guard<std::mutex> lock(mutex_);
-    if (workers_.empty()) return std::make_unique<Worker>();
-    std::unique_ptr<Worker> worker = std::move(workers_.back());
-    workers_.pop_back();
-    return worker;
-  }
-
-  void Return(std::unique_ptr<Worker> worker) {
-    const std::lock_guard<std::mutex> lock(mutex_);
-    if (workers_.size() < kMaxKept) workers_.push_back(std::move(worker));
-  }
-
- private:
-  static constexpr size_t kMaxKept = 4;
-
-  std::mutex mutex_;
-  std::vector<std::unique_ptr<Worker>> workers_;
+  std::queue<engine::Function<>> tasks_;
 };
 
 /*! \brief Frees a table that the binding has filled, and tells it so. */
@@ -109,15 +89,18 @@ class CustomOp : public Operator {
 
   ~CustomOp() override {
     if (worker_ == nullptr) return;
-    // The binding takes its leave on the thread that it knows, after all passes.
-    std::promise<void> released;
-    const std::future<void> done = released.get_future();
-    worker_->Post([this, released = std::move(released)]() mutable {
-      Release()(op_info_.release());
-      released.set_value();
-    });
-    done.wait();
-    IdleWorkers::Get().Return(std::move(worker_));
+    // The binding takes its leave on the thread that it knows, after all passes. The engine counts
+    // that as work, but this thread does not wait: it may hold the lock of the binding's language.
+    Engine::Get()->PushAsync(
+        [worker = worker_, table = op_info_.release()](RunContext,
+                                                       engine::CallbackOnComplete on_complete) {
+          worker->Post([=] {
+            Release()(table);
+            worker->Dismiss();
+            on_complete();
+          });
+        },
+        Context(), {}, {}, FnProperty::kAsync);
   }
 
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
@@ -128,7 +111,7 @@ class CustomOp : public Operator {
     pass.Add(QV_TAG_OUTPUT, out_data);
     pass.Add(QV_TAG_AUX_STATE, aux_states);
     const std::vector<int> reqs(req.begin(), req.end());
-    Start(std::move(pass), [this, reqs, ctx](auto& ptrs, auto& tags) {
+    Start(std::move(pass), [op_info_ = op_info_.get(), reqs, ctx](auto& ptrs, auto& tags) {
       CALL_BINDING(op_info_, forward, ptrs.size(), ptrs.data(), tags.data(), reqs.data(),
                    ctx.is_train);
     });
@@ -145,7 +128,7 @@ class CustomOp : public Operator {
     pass.Add(QV_TAG_AUX_STATE, aux_states);
     pass.Add(QV_TAG_OUTPUT_GRAD, out_grad);
     const std::vector<int> reqs(req.begin(), req.end());
-    Start(std::move(pass), [this, reqs](auto& ptrs, auto& tags) {
+    Start(std::move(pass), [op_info_ = op_info_.get(), reqs](auto& ptrs, auto& tags) {
       CALL_BINDING(op_info_, backward, ptrs.size(), ptrs.data(), tags.data(), reqs.data(), true);
     });
   }
@@ -157,7 +140,7 @@ class CustomOp : public Operator {
     if (engine::IsNaive(*Engine::Get())) return std::move(pass).Run(callback);
     const std::lock_guard<std::mutex> lock(mutex_);
     // No sooner than here, as a caller may queue more calls than there can be threads.
-    if (worker_ == nullptr) worker_ = IdleWorkers::Get().Take();
+    if (worker_ == nullptr) worker_ = Worker::Hire();
     worker_->Post([pass = std::move(pass), callback = std::move(callback)]() mutable {
       std::move(pass).Run(callback);
     });
@@ -166,7 +149,7 @@ class CustomOp : public Operator {
   Filled<CustomOpInfo> op_info_;
   /*! \brief A forward and a backward pass may begin at the same time. */
   std::mutex mutex_;
-  std::unique_ptr<Worker> worker_;
+  Worker* worker_ = nullptr;
 };
 
 class CustomOpProp : public OperatorProperty {

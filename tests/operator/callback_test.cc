@@ -5,6 +5,7 @@
 #include <atomic>
 #include <chrono>
 #include <functional>
+#include <mutex>
 #include <sstream>
 #include <thread>
 
@@ -88,6 +89,8 @@ struct Binding {
   std::vector<int> native_tags;
   /*! \brief The tables of "Custom" that have been filled and not yet released. */
   std::atomic<int> tables{0};
+  /*! \brief The lock of its language, which only `del` takes here. */
+  std::recursive_mutex interpreter;
   bool describes = true, creates = true;
 
   static inline Binding* current;
@@ -134,7 +137,10 @@ struct Binding {
     pass.is_train = is_train;
     return (*static_cast<decltype(forward)*>(body))(pass);
   }
-  static void Delete(void* state) { --Of(state).tables; }
+  static void Delete(void* state) {
+    { const std::lock_guard<std::recursive_mutex> lock(Of(state).interpreter); }
+    --Of(state).tables;
+  }
   static bool Create(const char*, int, unsigned**, int*, int*, CustomOpInfo* out, void* state) {
     Binding& self = Of(state);
     *out = {CustomPass<1>, CustomPass<2>, Delete, &self.forward, &self.backward, state};
@@ -213,6 +219,8 @@ TEST_P(Callbacks, MayUseTheLibraryWhileTheyInferShapes) {
 
 TEST_P(Callbacks, AreNotTrustedWithTheirAnswers) {
   EXPECT_FAILS(binding.Invoke(a, Array({3}, {1, 2, 3}), out), "Provided=(3,), inferred shape=(2,)");
+  binding.infer = [](int, int*, unsigned**) {};
+  EXPECT_FAILS(binding.Invoke(a, b, Array()), "leaves the shape of output 0 unknown");
   binding.infer = [](int, int* ndims, unsigned**) { ndims[2] = -1; };
   EXPECT_FAILS(binding.Invoke(a, b, out), "infer_shape has answered with a negative count");
   binding.infer = [](int, int* ndims, unsigned**) { ndims[2] = 1; };
@@ -245,6 +253,13 @@ TEST_P(Callbacks, LetTheProcessExitWhileTheyWork) {
     std::exit(7);
   };
   EXPECT_EXIT(exit_at_work(), ::testing::ExitedWithCode(7), "");
+}
+
+TEST_P(ArrayCallbacks, MayEndTheProcess) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  binding.forward = [](const Pass&) -> bool { std::exit(7); };
+  EXPECT_EXIT((binding.Invoke(a, b, out), std::this_thread::sleep_for(1min)),
+              ::testing::ExitedWithCode(7), "");
 }
 
 TEST_P(TableCallbacks, AreNotTakenFromAnAddressThatOnlyATextNames) {
@@ -409,6 +424,36 @@ TEST(CustomCallbacks, ReleaseOnlyTheTablesThatWereFilled) {
   EXPECT_ERROR(prop->CreateOperatorEx({Context::kGPU, 0}, &shapes, &types), "GPU is not enabled");
   prop.reset(prop->Copy());
   EXPECT_EQ(binding.tables, 1);
+}
+
+TEST(CustomCallbacks, MayBeFreedUnderTheLockOfTheirLanguage) {
+  Binding binding("Custom");
+  Bound net = binding.Bind();
+  net.Train();
+  EXPECT_OK(QVNDArrayWaitAll());
+  const std::lock_guard<std::recursive_mutex> lock(binding.interpreter);
+  net.executor.reset();
+}
+
+TEST(CustomCallbacks, UseTheThreadsOfEarlierOnesAgain) {
+  if (IsNaive()) GTEST_SKIP();
+  constexpr int kAtOnce = 12;
+  Binding binding("Custom");
+  std::atomic<int> begun{0}, threads{0};
+  binding.forward = [&](const Pass&) {
+    thread_local bool seen = false;
+    threads += !std::exchange(seen, true);
+    const int end_of_round = (begun++ / kAtOnce + 1) * kAtOnce;
+    while (begun < end_of_round) std::this_thread::sleep_for(100us);
+    return true;
+  };
+  const Array x({1}, {1});
+  for (int round = 0; round < 5; ++round) {
+    for (int i = 0; i < kAtOnce; ++i) EXPECT_OK(binding.Invoke(x, x, Array()));
+    while (binding.tables != 0) std::this_thread::yield();
+    EXPECT_OK(QVNDArrayWaitAll());
+  }
+  EXPECT_LE(threads, kAtOnce);
 }
 
 TEST(CustomCallbacks, ComeFromTheLatestCreatorOfTheirType) {

@@ -61,8 +61,8 @@ void AskShapes(
     std::vector<TShape>* aux_shape,
     const std::function<void(std::vector<unsigned*>& shapes, std::vector<int>& ndims)>& ask);
 
-// Callbacks on the threads of the library. They may use any part of it, and the runtime of their
-// language, so that they must have ended before either does.
+// Callbacks on the threads of the library. They should have ended before the runtime of their
+// language does.
 
 /*! \brief Comes before an operator is made: refuses a device that is no CPU, and arranges for
  *  StopCallbacks at exit. */
@@ -70,14 +70,12 @@ void PrepareCallbacks(Context ctx);
 /*! \brief Runs a function that calls the binding, and returns what it throws. Fails without running
  *  it once callbacks are stopped. */
 std::exception_ptr RunCallback(const std::function<void()>& call);
-/*! \brief Whether this thread is inside RunCallback, on behalf of work that the engine waits for.
- */
+/*! \brief Whether this thread is inside RunCallback, for work that the engine waits for. */
 bool EngineWaitsForThisThread();
 /*! \brief Lets no further callback begin, and gives those that run some time to end. */
 void StopCallbacks();
 
-/*! \brief One pass of an asynchronous operator, whose binding works on arrays through the engine.
- */
+/*! \brief One pass of an asynchronous operator, whose binding queues work on arrays. */
 class ArrayPass {
  public:
   /*! \brief Calls the binding with the handles, which it then owns, and their tags. */
@@ -91,12 +89,8 @@ class ArrayPass {
    *  or dropped, it gets an array of zeros to store it in. */
   void AddResults(int tag, const std::vector<TBlob>& blobs, const std::vector<OpReqType>& req);
 
-  /*!
-   * \brief Hands the arrays over, and ends the pass after all that the callback has queued on them.
-   *
-   * It ends on a worker of the engine, whether the callback fails or not: the end of a pass may be
-   * the end of its operator, which waits for the thread that runs its callbacks.
-   */
+  /*! \brief Hands the arrays over, and ends the pass after all that the callback has queued on
+   *  them, whether it fails or not. */
   void Run(const Callback& callback) &&;
 
  private:
