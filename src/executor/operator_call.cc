@@ -77,9 +77,11 @@ Work WorkFor(const zorbel::NodeAttrs& attrs, const std::vector<NDArray>& inputs,
 }
 
 void RefuseEmptyInput(const zorbel::NodeAttrs& attrs, const std::vector<NDArray>& inputs) {
+  static const auto& reason = zorbel::Op::GetAttr<std::string>("TEmptyInputError");
   const size_t i = std::find_if(inputs.begin(), inputs.end(), IsEmpty) - inputs.begin();
   LOG(FATAL) << InputName(attrs, i) << " of operator " << attrs.op->name
-             << " has no elements (shape " << inputs.at(i).shape() << "), but an output has";
+             << " has no elements (shape " << inputs.at(i).shape() << "), but an output has"
+             << (reason.count(attrs.op) ? ": " + reason[attrs.op] : "");
 }
 
 void StoreZeros(const zorbel::NodeAttrs& attrs, const OpContext& ctx,

@@ -50,7 +50,8 @@ enum class Work {
 Work WorkFor(const zorbel::NodeAttrs& attrs, const std::vector<NDArray>& inputs,
              const std::vector<NDArray>& outputs, size_t num_visible);
 
-/*! \brief The error for Work::kFromNothing. */
+/*! \brief The error for Work::kFromNothing. It ends in the operator's "TEmptyInputError", if any.
+ */
 [[noreturn]] void RefuseEmptyInput(const zorbel::NodeAttrs& attrs,
                                    const std::vector<NDArray>& inputs);
 

@@ -42,8 +42,7 @@ void ReduceAxesCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
                                      ReducedShape(attrs, inputs[0].shape_));
 }
 
-/*! \brief "FGradient": the named operator, fed with the output's gradient, the input, the output.
- */
+/*! \brief "FGradient": the named operator, of the output's gradient, the input and the output. */
 struct ReduceGrad {
   const char* grad_op_name;
   std::vector<zorbel::NodeEntry> operator()(const zorbel::NodePtr& node,
@@ -79,19 +78,20 @@ struct ReduceGradArrays {
 };
 
 /*! \brief Registers a reduction and, as "_backward_" and its name, its gradient. */
-#define REGISTER_REDUCE(name, compute, MakeNode, grad_inputs, grad_compute)  \
-  ZORBEL_REGISTER_OP("_backward_" name)                                      \
-      .set_num_inputs(grad_inputs)                                           \
-      .set_attr_parse_fn(AxesParamParser)                                    \
-      .set_attr<zorbel::TIsBackward>("TIsBackward", true)                    \
-      .set_attr<FCompute>("FCompute<cpu>", grad_compute);                    \
-  ZORBEL_REGISTER_OP(name)                                                   \
-      .set_attr_parse_fn(AxesParamParser)                                    \
-      .set_attr<zorbel::FInferShape>("FInferShape", ReduceAxesShape)         \
-      .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<1, 1>)        \
-      .set_attr<FCompute>("FCompute<cpu>", compute)                          \
-      .set_attr<zorbel::FGradient>("FGradient", MakeNode{"_backward_" name}) \
-      .add_argument("data", "ndarray-or-symbol", "The input")                \
+#define REGISTER_REDUCE(name, compute, MakeNode, grad_inputs, grad_compute)          \
+  ZORBEL_REGISTER_OP("_backward_" name)                                              \
+      .set_num_inputs(grad_inputs)                                                   \
+      .set_attr_parse_fn(AxesParamParser)                                            \
+      .set_attr<zorbel::TIsBackward>("TIsBackward", true)                            \
+      .set_attr<FCompute>("FCompute<cpu>", grad_compute);                            \
+  ZORBEL_REGISTER_OP(name)                                                           \
+      .set_attr_parse_fn(AxesParamParser)                                            \
+      .set_attr<zorbel::FInferShape>("FInferShape", ReduceAxesShape)                 \
+      .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<1, 1>)                \
+      .set_attr<std::string>("TEmptyInputError", "can not reduce over empty tensor") \
+      .set_attr<FCompute>("FCompute<cpu>", compute)                                  \
+      .set_attr<zorbel::FGradient>("FGradient", MakeNode{"_backward_" name})         \
+      .add_argument("data", "ndarray-or-symbol", "The input")                        \
       .add_arguments(ReduceAxesParam::__MANAGER__()->GetFieldInfo())
 
 /*! \brief The gradient is computed from that of the output alone, or by a node of ReduceGrad. */

@@ -164,6 +164,15 @@ TEST(ReduceAxes, RefusesInInference) {
   });
 }
 
+TEST(ReduceAxes, RefusesToFoldNothing) {
+  CheckOperators<float>({
+      {"sum", "", {"(0)"}, Fails("can not reduce over empty tensor")},
+      {"max", "axis=1", {"(2,0,3)"}, Fails("can not reduce over empty tensor")},
+      {"mean", "axis=1", {"(3,0)"}, Fails("can not reduce over empty tensor")},
+      {"prod", "axis=1", {"(0,3)"}, {"(0)"}, NoGradient()},
+  });
+}
+
 TShape InferShape(const char* op, std::unordered_map<std::string, std::string> params, TShape in) {
   zorbel::NodeAttrs attrs;
   attrs.op = zorbel::Op::Get(op);
