@@ -109,6 +109,26 @@ void BinaryBroadcastBackwardUseNone(const zorbel::NodeAttrs& attrs, const OpCont
   });
 }
 
+// The derivatives of a product.
+BINARY_FUNCTOR(Left, x);
+BINARY_FUNCTOR(Right, y);
+
+/*! \brief Sums `ograd` times G of the operands, all of shape `from`, into `out`, of shape `to`. */
+template <typename G, typename DType>
+void SumChained(OpReqType req, const TBlob& out, const TShape& to, const TShape& from,
+                const DType* ograd, const vexil::Strided<DType>& lhs,
+                const vexil::Strided<DType>& rhs) {
+  using vexil::red::sum;
+  DType* const sums = ElementsInShape<DType>(out, to);
+  if constexpr (std::is_same_v<G, Left> || std::is_same_v<G, Right>) {
+    // An operand would be repeated into buffers even if nothing read them.
+    ReduceToAssign<sum, vexil::op::mul>(req, to, sums, from, ograd,
+                                        std::is_same_v<G, Left> ? lhs : rhs);
+  } else {
+    ReduceToAssign<sum, ChainRule<G>>(req, to, sums, from, ograd, lhs, rhs);
+  }
+}
+
 /*! \brief Sums of the output's gradient times LOP and ROP, the derivatives by each operand. */
 template <typename LOP, typename ROP>
 void BinaryBroadcastBackwardUseIn(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
@@ -124,12 +144,8 @@ void BinaryBroadcastBackwardUseIn(const zorbel::NodeAttrs& attrs, const OpContex
     const DType* const ograd = ElementsInShape<DType>(inputs[0], shapes.out);
     const auto lhs = Repeated<DType>(inputs[1], shapes.lhs, shapes.out);
     const auto rhs = Repeated<DType>(inputs[2], shapes.rhs, shapes.out);
-    ReduceToAssign<vexil::red::sum, ChainRule<LOP>>(req[0], shapes.lhs,
-                                                    ElementsInShape<DType>(outputs[0], shapes.lhs),
-                                                    shapes.out, ograd, lhs, rhs);
-    ReduceToAssign<vexil::red::sum, ChainRule<ROP>>(req[1], shapes.rhs,
-                                                    ElementsInShape<DType>(outputs[1], shapes.rhs),
-                                                    shapes.out, ograd, lhs, rhs);
+    SumChained<LOP>(req[0], outputs[0], shapes.lhs, shapes.out, ograd, lhs, rhs);
+    SumChained<ROP>(req[1], outputs[1], shapes.rhs, shapes.out, ograd, lhs, rhs);
   });
 }
 

@@ -5,8 +5,6 @@ namespace quorvel {
 namespace op {
 namespace {
 
-BINARY_FUNCTOR(Left, x);
-BINARY_FUNCTOR(Right, y);
 BINARY_FUNCTOR(DivLhsGrad, vexil::Quotient(T(1), y));
 struct DivRhsGrad {
   template <typename T>
