@@ -1,40 +1,12 @@
 // Operators of two operands, without engine and graph around them. What broadcasts should take as
 // long as the same operator, or its gradient, for arrays of one shape.
 #include <benchmark/benchmark.h>
-#include <quorvel/op_attr_types.h>
-#include <zorbel/node.h>
-#include <zorbel/op.h>
 
-#include <string>
-#include <vector>
+#include "kernel.h"
 
 namespace {
 
 using namespace quorvel;
-
-/*! \brief Runs an operator on float32 arrays of the given shapes, with elements of both signs. */
-void Run(benchmark::State& state, const std::string& name, const std::vector<TShape>& in,
-         const std::vector<TShape>& out, const char* scalar = "") {
-  zorbel::NodeAttrs attrs;
-  attrs.op = zorbel::Op::Get(name);
-  attrs.dict["scalar"] = scalar;
-  if (attrs.op->attr_parse_fn) attrs.op->attr_parse_fn(&attrs);
-  std::vector<std::vector<float>> arrays;
-  const auto make_blobs = [&](const std::vector<TShape>& shapes) {
-    std::vector<TBlob> blobs;
-    for (const TShape& shape : shapes) {
-      std::vector<float>& array = arrays.emplace_back(shape.Size());
-      for (size_t i = 0; i < array.size(); ++i) array[i] = i % 8 - 3.5f;
-      blobs.emplace_back(array.data(), shape, vexil::cpu::kDevMask, vexil::kFloat32);
-    }
-    return blobs;
-  };
-  const std::vector<TBlob> inputs = make_blobs(in), outputs = make_blobs(out);
-  const std::vector<OpReqType> req(out.size(), kWriteTo);
-  const FCompute& compute = zorbel::Op::GetAttr<FCompute>("FCompute<cpu>")[attrs.op];
-  for (auto _ : state) compute(attrs, {}, inputs, req, outputs);
-  state.SetItemsProcessed(state.iterations() * in[0].Size());
-}
 
 const struct {
   const char* name;
@@ -56,13 +28,9 @@ enum Pass { kForward, kGradient, kGradientOfInputs };
 void Broadcast(benchmark::State& state, const char* name, Pass pass) {
   const auto& [label, large, small] = kOperands[state.range(0)];
   state.SetLabel(label);
-  if (pass == kForward) {
-    Run(state, name, {large, small}, {large});
-  } else if (pass == kGradient) {
-    Run(state, name, {large}, {large, small});
-  } else {
-    Run(state, name, {large, large, small}, {large, small});
-  }
+  const std::vector<TShape> inputs[] = {{large, small}, {large}, {large, large, small}};
+  const Kernel kernel(name, {}, inputs[pass], large, small);
+  for (auto _ : state) kernel();
 }
 void AllOperands(benchmark::internal::Benchmark* b) {
   b->DenseRange(0, std::size(kOperands) - 1)->Unit(benchmark::kMicrosecond)->UseRealTime();
@@ -77,7 +45,9 @@ BENCHMARK_CAPTURE(Broadcast, mul_backward, "_backward_broadcast_mul", kGradientO
 
 void Scalar(benchmark::State& state, const char* name, const char* scalar) {
   const TShape shape = {256, 256};
-  Run(state, name, {shape}, {shape}, scalar);
+  Kernel kernel(name, {{"scalar", scalar}}, {shape}, shape);
+  kernel.Fill(0, [i = 0]() mutable { return i++ % 8 - 3.5f; });  // both signs
+  for (auto _ : state) kernel();
 }
 BENCHMARK_CAPTURE(Scalar, plus, "_plus_scalar", "2")->UseRealTime();
 BENCHMARK_CAPTURE(Scalar, square, "_power_scalar", "2")->UseRealTime();

@@ -16,15 +16,17 @@ namespace quorvel {
  */
 class Kernel {
  public:
-  /*! \brief All outputs have the shape `out`. */
+  /*! \brief The first output has the shape `out`, and so have the others unless `rest` is given. */
   Kernel(const char* op, std::unordered_map<std::string, std::string> params,
-         const std::vector<TShape>& in, const TShape& out)
+         const std::vector<TShape>& in, const TShape& out, const TShape& rest = {})
       : compute_(zorbel::Op::GetAttr<FCompute>("FCompute<cpu>")[zorbel::Op::Get(op)]) {
     node_.attrs.op = zorbel::Op::Get(op);
     node_.attrs.dict = std::move(params);
     if (node_.attrs.op->attr_parse_fn) node_.attrs.op->attr_parse_fn(&node_.attrs);
     for (const TShape& shape : in) inputs_.push_back(MakeBlob(shape));
-    while (outputs_.size() < node_.num_outputs()) outputs_.push_back(MakeBlob(out));
+    for (size_t i = 0; i < node_.num_outputs(); ++i) {
+      outputs_.push_back(MakeBlob(i == 0 || rest.ndim() == 0 ? out : rest));
+    }
     req.assign(outputs_.size(), kWriteTo);
     ctx_.requested = {ResourceManager::Get()->Request({}, ResourceRequest::kTempSpace)};
   }
