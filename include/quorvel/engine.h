@@ -107,7 +107,7 @@ class Function {
  *
  * A function starts once every function pushed before it that writes a variable it reads, or that
  * reads or writes a variable it writes, has ended. A variable that a function writes is listed once
- * among those written and not among those read, even if the function reads it too.
+ * among those written; if it computes from the old value, also among those read.
  *
  * When a function throws, everything computed from the variables it writes fails with it, and the
  * next wait for any of these throws the error. From then on the variables can be written again.

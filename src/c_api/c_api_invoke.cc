@@ -167,7 +167,7 @@ struct Variables {
     for (const NDArray& output : call.outputs) written.push_back(output.var());
     for (uint32_t i : mutated_inputs) written.push_back(call.inputs[i].var());
     for (const NDArray& input : call.inputs) read.push_back(input.var());
-    exec::SeparateVariables(&read, &written);
+    exec::SortUnique(&written);
   }
 };
 

@@ -4,6 +4,7 @@
 #include <kestro/logging.h>
 #include <kestro/parameter.h>
 
+#include <algorithm>
 #include <set>
 #include <thread>
 
@@ -17,7 +18,7 @@ namespace {
 void DropReference(ThreadedOpr* opr) {
   if (opr->references.load(std::memory_order_acquire) == 1 ||
       opr->references.fetch_sub(1, std::memory_order_acq_rel) == 1) {
-    common::PoolDelete(opr, opr->size() * sizeof(ThreadedVar*));
+    common::PoolDelete(opr, opr->capacity * sizeof(ThreadedVar*));
   }
 }
 
@@ -31,18 +32,40 @@ void EndOf(OprBlock* block) {
   }
 }
 
+bool Contains(VarList vars, Var* var) {
+  return std::find(vars.begin(), vars.end(), var) != vars.end();
+}
+
 using OwnedOpr = std::unique_ptr<ThreadedOpr, void (*)(ThreadedOpr*)>;
 
+/*!
+ * \brief Gives an operation one place at each of its variables.
+ *
+ * A second one would wait for the first if that is a write, or if another thread's write came in
+ * between.
+ */
 OwnedOpr NewThreadedOpr(Engine::AsyncFunction fn, FnProperty prop, VarList reads, VarList writes) {
-  auto* opr = common::PoolNew<ThreadedOpr>((reads.size() + writes.size()) * sizeof(ThreadedVar*),
-                                           std::move(fn), prop, reads.size(), writes.size());
-  ThreadedVar** vars = opr->vars();
-  for (VarList list : {reads, writes}) {
-    for (Var* var : list) {
-      // The worker that used them last has them in its cache; this fetches all at the same time.
-      __builtin_prefetch(var, 1);
-      *vars++ = static_cast<ThreadedVar*>(var);
-    }
+  const size_t listed = reads.size() + writes.size();
+  auto* opr =
+      common::PoolNew<ThreadedOpr>(listed * sizeof(ThreadedVar*), std::move(fn), prop, listed);
+  ThreadedVar **const begin = opr->vars(), **end = begin;
+  const auto append = [&end](Var* var) {
+    // The worker that used them last has them in its cache; this fetches all at the same time.
+    __builtin_prefetch(var, 1);
+    *end++ = static_cast<ThreadedVar*>(var);
+  };
+  for (Var* var : reads) {
+    if (!Contains(writes, var)) append(var);
+  }
+  const bool has_updates = begin + reads.size() != end;
+  if (end - begin > 2) std::sort(begin, end);
+  end = std::unique(begin, end);
+  opr->reads = end - begin;
+  opr->writes = writes.size();
+  for (Var* var : writes) append(var);
+  if (has_updates) {
+    const auto is_read = [&](Var* var) { return Contains(reads, var); };
+    opr->updates = std::partition(begin + opr->reads, end, is_read) - (begin + opr->reads);
   }
   return OwnedOpr(opr, DropReference);
 }
@@ -223,7 +246,7 @@ void ThreadedEngine::Execute(OprBlock* block) {
 
 FailureList ThreadedEngine::FailuresOfReads(OprBlock* block) {
   ThreadedOpr* opr = block->opr;
-  for (size_t i = 0; i < opr->reads; ++i) {
+  for (size_t i = 0; i < opr->reads + opr->updates; ++i) {
     const Spoiled& variable = opr->vars()[i]->spoiled;
     if (variable.failures.empty()) continue;
     if (opr->writes == 0) return variable.failures;

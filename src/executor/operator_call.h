@@ -20,8 +20,8 @@ std::vector<TBlob> Blobs(const std::vector<NDArray>& arrays);
 /*! \brief Moves the auxiliary states, which lie at these positions, out of a layer's inputs. */
 std::vector<TBlob> TakeStates(const std::vector<uint32_t>& positions, std::vector<TBlob>* inputs);
 
-/*! \brief Lists each variable once, and among those read only if it is not written, as the engine
- *  demands. Both lists end up sorted. */
+/*! \brief Lists each variable once, and among those read only if it is not written. Both lists
+ *  end up sorted. */
 void SeparateVariables(std::vector<engine::Var*>* read, std::vector<engine::Var*>* written);
 void SortUnique(std::vector<engine::Var*>* vars);
 

@@ -64,9 +64,7 @@ CommCPU::CommCPU()
 
 void CommCPU::Sum(const std::vector<NDArray>& terms, NDArray* merged, int priority) const {
   std::vector<engine::Var*> read;
-  for (const NDArray& term : terms) {
-    if (term.var() != merged->var()) read.push_back(term.var());
-  }
+  for (const NDArray& term : terms) read.push_back(term.var());
   const int threads = merged->shape().Size() < bigarray_bound_ ? 1 : reduction_threads_;
   // The store may be gone when this runs.
   const auto sum = [terms, out = *merged, threads](RunContext) {

@@ -129,23 +129,20 @@ void CheckOnCPU(const NDArray& array) {
 void CopyFromTo(const NDArray& from, NDArray* to, int priority) {
   CHECK(!from.is_none()) << "the source of a copy is not initialized";
   CHECK(!to->is_none()) << "the target of a copy is not initialized";
-  const bool shared = from.var() == to->var();
-  if (shared && from.offset() == to->offset()) return;
+  if (from.var() == to->var() && from.offset() == to->offset()) return;
   CHECK(from.shape() == to->shape())
       << "operands shape mismatch"
       << "from.shape = " << from.shape() << " to.shape=" << to->shape();
   CHECK(from.shape().ndim() != 0) << "source operands have zero dimension shape";
   CheckOnCPU(from);
   CheckOnCPU(*to);
-  std::vector<engine::Var*> read;
-  if (!shared) read.push_back(from.var());
   const auto copy = [from, to = *to](RunContext) {
     const TBlob source = from.data();
     to.CheckAndAlloc();
     CopyBlob(source, false, to.data());
   };
-  Engine::Get()->PushSync(copy, from.ctx(), shared ? engine::VarList() : engine::VarList(read),
-                          {to->var()}, FnProperty::kNormal, priority);
+  Engine::Get()->PushSync(copy, from.ctx(), {from.var()}, {to->var()}, FnProperty::kNormal,
+                          priority);
 }
 
 void NDArray::SyncCopyFromCPU(const void* data, size_t size) const {

@@ -61,10 +61,7 @@ void Push(std::vector<NDArray> operands, const NDArray& out, const Kernel& kerne
   if (!IsOnCPU(out)) LOG(FATAL) << "GPU is not enabled";
   written.push_back(out.var());
   std::vector<engine::Var*> read;
-  for (const NDArray& operand : operands) {
-    // Listing what is written as read, too, would make the operation wait for itself.
-    if (operand.var() != out.var()) read.push_back(operand.var());
-  }
+  for (const NDArray& operand : operands) read.push_back(operand.var());
   Engine::Get()->PushSync(
       [operands = std::move(operands), out, kernel](RunContext) {
         std::vector<TBlob> in;

@@ -124,9 +124,7 @@ void PushSimpleOp(const std::string& name, const Declaration& source, std::vecto
   PrepareOutput(kind, in, env, out);
   const NDArray ret = *out;
   std::vector<engine::Var*> read, written = {ret.var()};
-  for (const NDArray& array : in) {
-    if (array.var() != ret.var()) read.push_back(array.var());
-  }
+  for (const NDArray& array : in) read.push_back(array.var());
   for (const ResourceRequest& request : source.resource_requests) {
     env.resource.push_back(ResourceManager::Get()->Request(ret.ctx(), request));
     // Two requests may be granted one resource, and the operation would wait for itself.

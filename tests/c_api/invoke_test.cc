@@ -89,6 +89,16 @@ TEST(Invoke, ReportsAFailedKernelToWhoeverNeedsItsResult) {
   EXPECT_OK(QVNDArrayWaitAll());
 }
 
+TEST(Invoke, DoesNotTurnAFailureIntoAResultInPlace) {
+  const Array x({2}, {1, 2});
+  const std::vector<Array> skipped = Invoke("_copy", {Invoke("_test_fail", {x})[0]});
+  EXPECT_FAILS(QVNDArrayWaitToRead(skipped[0]), "the kernel has failed");
+  EXPECT_OK(InvokeInto("exp", {skipped[0]}, skipped[0]));
+  EXPECT_FAILS(QVNDArrayWaitToRead(skipped[0]), "the kernel has failed");
+  EXPECT_OK(InvokeInto("_copy", {x}, skipped[0]));
+  EXPECT_THAT(skipped[0].values(), ElementsAre(1, 2));
+}
+
 TEST(Invoke, ComputesFromASkippedOutputOnlyIfItHasHadAResult) {
   const Array x({2}, {1, 2});
   const std::vector<Array> failed = Invoke("_test_fail", {x}), earlier = Invoke("_copy", {x});

@@ -170,16 +170,20 @@ TEST_P(ThreadedEngineTest, AnAsynchronousFunctionHoldsItsVariablesUntilItReports
 }
 
 TEST_P(ThreadedEngineTest, ThreadsThatPushOnTheSameVariablesDoNotHoldEachOtherUp) {
-  constexpr int kThreads = 4, kPushes = 5000;
-  std::vector<Var*> vars(8);
+  constexpr int kPushes = 5000;
+  using Vars = std::vector<Var*>;
+  Vars vars(8);
   for (Var*& var : vars) var = NewVariable();
-  int runs = 0;
+  const Vars reversed(vars.rbegin(), vars.rend());
+  // What each thread reads and writes.
+  const std::pair<Vars, Vars> lists[] = {
+      {{}, vars}, {{}, reversed}, {Vars(8, vars[0]), {}}, {{}, {vars[0]}}};
+  std::atomic<int> runs{0};
   std::vector<std::thread> threads;
-  for (int thread = 0; thread < kThreads; ++thread) {
-    std::reverse(vars.begin(), vars.end());
-    threads.emplace_back([&, vars] {
+  for (const auto& list : lists) {
+    threads.emplace_back([&] {
       for (int i = 0; i < kPushes; ++i) {
-        engine_->PushSync([&runs](RunContext) { ++runs; }, Context(), {}, vars);
+        engine_->PushSync([&runs](RunContext) { ++runs; }, Context(), list.first, list.second);
       }
     });
   }
@@ -187,7 +191,7 @@ TEST_P(ThreadedEngineTest, ThreadsThatPushOnTheSameVariablesDoNotHoldEachOtherUp
   std::future<void> done = std::async([this] { engine_->WaitForAll(); });
   if (done.wait_for(std::chrono::seconds(30)) == std::future_status::timeout) engine_->Stop();
   done.get();
-  EXPECT_EQ(runs, kThreads * kPushes);
+  EXPECT_EQ(runs, std::size(lists) * kPushes);
 }
 
 TEST(ThreadedEnginePerDevice, RunsUrgentWorkByPriorityAndOtherWorkInTurn) {
@@ -385,6 +389,21 @@ TEST_P(ThreadedEngineTest, TrainingGoesOnWithTheWeightsFromBeforeAFailedBatch) {
   }
   EXPECT_NO_THROW(engine_->WaitForVar(weights));
   EXPECT_EQ(weight, 16);
+}
+
+TEST_P(ThreadedEngineTest, AnUpdateFailsWithTheValueThatItStartsFrom) {
+  Var *weights = NewVariable(), *momentum = NewVariable();
+  int updates = 0;
+  const auto update = [&] {
+    engine_->PushSync([&](RunContext) { ++updates; }, Context(), {weights}, {momentum, weights});
+  };
+  Write(weights, [](RunContext) { Fail("half written"); });
+  update();
+  EXPECT_ERROR(engine_->WaitForVar(momentum), "half written");
+  Write(weights, [](RunContext) {});
+  update();
+  EXPECT_NO_THROW(engine_->WaitForVar(momentum));
+  EXPECT_EQ(updates, 1);
 }
 
 TEST_P(ThreadedEngineTest, OneFailureDoesNotCoverUpAnother) {
