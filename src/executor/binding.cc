@@ -388,6 +388,9 @@ GraphExecutor::GraphExecutor(const Symbol& symbol, const Context& default_ctx,
     if (node.is_variable() || plan.is_skipped[nid]) continue;
     std::vector<NDArray> in_array, out_array;
     std::vector<OpReqType> req;
+    in_array.reserve(idx[nid].inputs.size());
+    out_array.reserve(node.num_outputs());
+    req.reserve(node.num_outputs());
     for (const auto& input : idx[nid].inputs) in_array.push_back(data_entry[idx.entry_id(input)]);
     // The inputs that the node writes to, be it to update them or to leave an output there.
     std::vector<uint32_t> written = node.mutated_inputs();
@@ -415,6 +418,8 @@ void GraphExecutor::InitOperation(uint32_t nid, const std::vector<uint32_t>& wri
   OpNode& opnode = op_nodes_[nid];
   const std::shared_ptr<NodeRunner>& runner = opnode.runner;
   std::vector<engine::Var*>&read = opnode.read_vars, &write = opnode.write_vars;
+  read.reserve(inode.inputs.size() + inode.control_deps.size());
+  write.reserve(written.size() + runner->op_ctx.requested.size() + runner->out_array.size());
   for (const NDArray& array : runner->in_array) read.push_back(array.var());
   for (uint32_t i : written) {
     engine::Var* var = runner->in_array[i].var();

@@ -84,10 +84,12 @@ NodeEntry AggregateGradient(std::vector<NodeEntry>&& v, std::vector<ChainLink>* 
  */
 void OrderChains(const zorbel::Graph& graph, const std::vector<ChainLink>& links) {
   if (links.empty()) return;
-  std::unordered_set<const Node*> needed;
-  zorbel::DFSVisit(graph.outputs, [&](const NodePtr& node) { needed.insert(node.get()); });
+  std::vector<const Node*> needed;
+  zorbel::DFSVisit(graph.outputs, [&](const NodePtr& node) { needed.push_back(node.get()); });
+  std::sort(needed.begin(), needed.end());
   for (const ChainLink& link : links) {
-    if (needed.count(link.sum.get())) link.gradient->control_deps.push_back(link.sum);
+    if (!std::binary_search(needed.begin(), needed.end(), link.sum.get())) continue;
+    link.gradient->control_deps.push_back(link.sum);
   }
 }
 
