@@ -151,8 +151,7 @@ class BatchNormProp : public NormalizationProperty<BatchNormProp, BatchNormParam
   }
 
   Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
-    CHECK(dtype == vexil::kFloat32) << "BatchNorm: data type do not match specified type."
-                                    << "Expected: " << dtype << " v.s. given " << vexil::kFloat32;
+    CheckFloat32(dtype);
     if (in_shape[kData].ndim() != 2) in_shape[kData].get<4>();
     return new BatchNormOp(param_);
   }

@@ -44,6 +44,9 @@ struct LeakyGrad {
 struct SlopeGrad {
   static float Map(float x) { return x > 0 ? 0 : x; }
 };
+struct ScaleAndShift {
+  static float Map(float x, float scale, float shift) { return x * scale + shift; }
+};
 struct Exponential {
   static float Map(float x, float slope) { return x > 0 ? x : (vexil::math::exp(x) - 1) * slope; }
 };

@@ -81,7 +81,7 @@ class LRNProp : public LayerProperty<LRNProp, LRNParam> {
 
   Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
     CHECK_EQ(param_.nsize % 2, 1U) << "LRN only supports odd values for local_size";
-    CHECK_EQ(dtype, vexil::kFloat32) << "LRN: data type do not match specified type.";
+    CheckFloat32(dtype);
     CHECK_GE(in_shape[0].get<4>()[1], param_.nsize)
         << "chpool: local size must be smaller than nchannels";
     return new LRNOp(param_);

@@ -68,7 +68,6 @@ TEST(Any, RefusesToReadAnotherType) {
             std::string::npos);
   value = 1;
   EXPECT_EQ(value.type(), typeid(int));
-  EXPECT_NE(ErrorOf<int64_t>(value).find("Check failed: type_->ptype_info == &typeid(T) The stored "
-                                         "type mismatch stored=i requested=l\n"),
+  EXPECT_NE(ErrorOf<int64_t>(value).find("The stored type mismatch stored=i requested=l\n"),
             std::string::npos);
 }

@@ -81,7 +81,7 @@ TEST(MemoryStream, StaysInsideAFixedBlock) {
   EXPECT_ERROR(stream.Write(out, 1), text);
   stream.Seek(2);
   volatile size_t minus_one = ~size_t{0};  // a constant would be refused at compile time
-  EXPECT_ERROR(stream.Read(out, minus_one), text);
+  EXPECT_ERROR(stream.Read(out, minus_one), "no buffer reaches so far");
   stream.Seek(11);
   EXPECT_ERROR(stream.Read(out, 1), text);
 }

@@ -20,5 +20,5 @@ TEST(LRN, RefusesBadInputBeforeItRuns) {
       {"LRN", "nsize=3", {"(5,2,2)"}, Fails("dimension do not match target dimension 4 vs 3")},
   });
   CheckOperators<double>(
-      {{"LRN", "nsize=3", {"(1,5,2,2)"}, Fails("data type do not match specified type")}});
+      {{"LRN", "nsize=3", {"(1,5,2,2)"}, Fails("specified type.Expected: 1 v.s. given 0")}});
 }

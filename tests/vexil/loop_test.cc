@@ -114,11 +114,10 @@ TEST(Expression, RefusesShapesThatDiffer) {
                 .find("Check failed: shape1 == shape2 ((3,4) vs. (3,5)) BinaryMapExp: Shapes of "
                       "operands are not the same, Shape1=(3,4), Shape2=(3,5)"),
             std::string::npos);
-  EXPECT_NE(
-      failure(t35, t34 * 2)
-          .find("Check failed: eshape[0] == 0 || eshape == dshape Assignment: Shape of Tensors "
-                "are not consistent with target, eshape: (3,4) dshape:(3,5)"),
-      std::string::npos);
+  EXPECT_NE(failure(t35, t34 * 2)
+                .find("Assignment: Shape of Tensors "
+                      "are not consistent with target, eshape: (3,4) dshape:(3,5)"),
+            std::string::npos);
   EXPECT_NE(failure(t34, t04 * 2), "") << "a tensor without elements is no number";
   EXPECT_NE(failure(t34, t04 + t34), "");
   EXPECT_EQ(failure(t04, t04 + t04), "");

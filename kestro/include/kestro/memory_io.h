@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <cstdint>
 #include <cstring>
 #include <string>
 
@@ -35,10 +36,8 @@ class MemoryFixedSizeStream : public SeekStream {
 
  private:
   char* Take(size_t size) {
-    // The sum that the message shows could wrap.
-    if (curr_ptr_ > buffer_size_ || size > buffer_size_ - curr_ptr_) {
-      LOG(FATAL) << "Check failed: curr_ptr_ + size <= buffer_size_ ";
-    }
+    CHECK(size <= SIZE_MAX - curr_ptr_) << "no buffer reaches so far";
+    CHECK(curr_ptr_ + size <= buffer_size_);
     char* taken = p_buffer_ + curr_ptr_;
     curr_ptr_ += size;
     return taken;

@@ -60,10 +60,6 @@ BINARY_FUNCTOR(LessEqual, x <= y);
 template <typename OP>
 BINARY_FUNCTOR(Reversed, OP::Map(y, x));
 
-struct ScaleAndShift {
-  static float Map(float x, float scale, float shift) { return x * scale + shift; }
-};
-
 /*! \brief A running average that takes in one more value. */
 struct MovingAverage {
   static float Map(float average, float value, float momentum) {

@@ -112,6 +112,10 @@ bool SameType(const zorbel::NodeAttrs& attrs, std::vector<int>* in, std::vector<
 
 std::vector<std::string> LhsRhsNames(const zorbel::NodeAttrs& attrs) { return {"lhs", "rhs"}; }
 
+void CheckFloat32(int dtype) {
+  TBlob(nullptr, TShape(), vexil::cpu::kDevMask, dtype).Typed<vexil::cpu, float>();
+}
+
 int CheckAxis(int axis, int ndim) {
   CHECK(axis < ndim && axis >= -ndim) << "axis " << axis << " exceeds input dimension of " << ndim;
   return (axis + ndim) % ndim;

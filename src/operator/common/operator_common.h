@@ -111,6 +111,9 @@ std::vector<std::string> LhsRhsNames(const zorbel::NodeAttrs& attrs);
 /*! \brief The position of an axis that may be counted from the end. */
 int CheckAxis(int axis, int ndim);
 
+/*! \brief Refuses another element type early, in the words that a kernel's view would have. */
+void CheckFloat32(int dtype);
+
 /*!
  * \brief Folds what lies before and behind an axis, and moves `*axis` to its place in the result.
  *

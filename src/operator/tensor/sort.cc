@@ -131,9 +131,7 @@ bool TopKShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
 
 bool TopKType(const NodeAttrs& attrs, std::vector<int>* in_attrs, std::vector<int>* out_attrs) {
   if (!SameType(attrs, in_attrs, out_attrs)) return false;
-  CHECK_EQ((*in_attrs)[0], vexil::kFloat32)
-      << "TBlob.get_with_shape: data type do not match specified type."
-      << "Expected: " << (*in_attrs)[0] << " v.s. given " << vexil::kFloat32;
+  CheckFloat32((*in_attrs)[0]);
   return true;
 }
 

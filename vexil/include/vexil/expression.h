@@ -242,11 +242,9 @@ namespace expr {
 /*! \brief Refuses to assign values of one extent to a target of another. */
 template <int N>
 void CheckAssignment(const Shape<N>& eshape, const Shape<N>& dshape) {
-  if (!SameExtent(eshape, dshape)) {
-    LOG(FATAL) << "Check failed: eshape[0] == 0 || eshape == dshape "
-               << "Assignment: Shape of Tensors are not consistent with target, eshape: " << eshape
-               << " dshape:" << dshape;
-  }
+  CHECK(SameExtent(eshape, dshape))
+      << "Assignment: Shape of Tensors are not consistent with target, eshape: " << eshape
+      << " dshape:" << dshape;
 }
 
 template <int N, typename DType>
