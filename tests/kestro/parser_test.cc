@@ -57,6 +57,19 @@ TEST(CSVParser, ReadsOneRowFromEachLine) {
   }
 }
 
+TEST(Parser, TakesAFormatThatAUserRegisters) {
+  kestro::Registry<kestro::ParserFactoryReg<unsigned>>::Get()
+      ->__REGISTER_OR_GET__("labelled")
+      .set_function([](const std::string& path, const std::map<std::string, std::string>& args,
+                       unsigned part, unsigned parts) {
+        return Parser<unsigned>::Create(path + "?label_column=" + args.at("at"), part, parts,
+                                        "csv");
+      });
+  const TempDir dir;
+  const std::string uri = dir.Write("rows", "1,2") + "?at=1";
+  EXPECT_EQ(Rows(Parser<unsigned>::Create(uri, 0, 1, "labelled").get()), "2 0:1|");
+}
+
 TEST(LibSVMParser, ReadsOneRowFromEachLineWithNumbers) {
   const TempDir dir;
   const struct {

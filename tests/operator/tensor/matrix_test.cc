@@ -1,3 +1,5 @@
+#include <zorbel/op.h>
+
 #include "operator/check_operators.h"
 #include "testing.h"
 
@@ -43,6 +45,11 @@ TEST(Dot, MultipliesMatrices) {
 
 TEST(Dot, SumsNothingToZero) {
   CheckOperators<float>({{"dot", "", {"(2,0)", "(0,3)"}, {"(2,3) 0"}, NoGradient()}});
+}
+
+TEST(Dot, DocumentsTheParametersOfItsGradient) {
+  EXPECT_EQ(zorbel::Op::Get("_backward_dot")->arguments.size(), 2U);
+  EXPECT_EQ(zorbel::Op::Get("_backward_batch_dot")->arguments.size(), 0U);
 }
 
 TEST(Dot, RefusesOperandsThatDoNotFit) {
