@@ -120,15 +120,17 @@ struct Loop {
   }
 }
 
-/*! \brief Evaluates the elements [0, size) on as many threads as are worth waking. */
-inline void Run(const Loop& loop, size_t size) {
-  if (size <= kChunk) {
-    if (size > 0) RunRange(loop, 0, size);
-    return;
-  }
+/*! \brief Calls body(begin, end) for whole chunks of [0, size), on the threads worth waking. */
+template <typename F>
+void InParallel(size_t size, F&& body) {
   kestro::ParallelForMeasured((size + kChunk - 1) / kChunk, 8, [&](size_t begin, size_t end) {
-    RunRange(loop, begin * kChunk, std::min(size, end * kChunk));
+    body(begin * kChunk, std::min(size, end * kChunk));
   });
+}
+
+/*! \brief Evaluates the elements [0, size). */
+inline void Run(const Loop& loop, size_t size) {
+  InParallel(size, [&](size_t begin, size_t end) { RunRange(loop, begin, end); });
 }
 
 // A kernel is made from a type that spells the computation: Call<op::plus, Leaf<float>,

@@ -41,6 +41,10 @@ void Map(bool add, size_t size, T* out, In... in) {
   if constexpr (std::is_same_v<OP, op::identity> &&
                 std::is_same_v<std::tuple<In...>, std::tuple<Strided<T>>>) {
     if (CopyInTiles(add, out, in...)) return;
+    if (!add) {
+      return loop::InParallel(size,
+                              [&](size_t i, size_t end) { (in.Read(i, end - i, out + i), ...); });
+    }
   }
   using Tree = loop::Call<OP, T, loop::Leaf<typename loop::Operand<In>::type>...>;
   const loop::Input inputs[] = {loop::Operand<In>::Make(in)...};

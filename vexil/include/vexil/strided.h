@@ -8,7 +8,7 @@ namespace vexil {
 
 /*! \brief Positions in memory along some dimensions, each with a step of its own. */
 struct Positions {
-  static constexpr int kMaxDims = 16;
+  static constexpr int kMaxDims = 20;
 
   int dims = 0;
   size_t count = 1;
@@ -18,12 +18,15 @@ struct Positions {
   /*! \brief Adds a dimension around those that are there. One that goes on in step is merged. */
   void Add(size_t new_size, ptrdiff_t new_step) {
     if (new_size == 1) return;
-    if (dims > 0 && new_step == step[dims - 1] * static_cast<ptrdiff_t>(size[dims - 1])) {
+    if (GoesOnWith(new_step)) {
       size[dims - 1] *= new_size;
       count *= new_size;
     } else {
       AddUnmerged(new_size, new_step);
     }
+  }
+  bool GoesOnWith(ptrdiff_t new_step) const {
+    return dims > 0 && new_step == step[dims - 1] * static_cast<ptrdiff_t>(size[dims - 1]);
   }
   void AddUnmerged(size_t new_size, ptrdiff_t new_step) {
     CHECK_LT(dims, kMaxDims) << "too many dimensions";
@@ -41,6 +44,121 @@ struct Positions {
   }
 };
 
+/*! \brief Runs of one length, each of which begins `next` elements after the one before. */
+template <typename T>
+struct Series {
+  const T* first;
+  ptrdiff_t step;
+  size_t length;
+  ptrdiff_t next;
+  size_t runs;
+
+  const T* Run(size_t i) const { return first + static_cast<ptrdiff_t>(i) * next; }
+
+  [[gnu::noinline]] void CopyTo(T* out) const {
+    if (next == 0 && length < 16 && runs >= 32) {
+      // A short row that is repeated becomes a long one.
+      const size_t group = 16 * length, groups = runs / 16;
+      Series{first, step, length, 0, 16}.CopyTo(out);
+      Series{out, 1, group, 0, groups - 1}.CopyTo(out + group);
+      std::copy_n(out, runs % 16 * length, out + groups * group);
+      return;
+    }
+    if (step == 0 && next == 1 && length == 2) return RepeatEach<2>(out);
+    if (step == 0 && next == 1 && length == 3) return RepeatEach<3>(out);
+    if (length > 1 && step == 0) return CopyInPieces<64 / sizeof(T), 0>(out);
+    if (length > 1 && step == 1) return CopyInPieces<64 / sizeof(T), 1>(out);
+    for (size_t i = 0; i < runs; ++i, out += length) {
+      const T* const run = Run(i);
+      for (size_t k = 0; k < length; ++k) out[k] = run[static_cast<ptrdiff_t>(k) * step];
+    }
+  }
+
+ private:
+  /*! \brief The compiler shuffles whole vectors if it knows the length. */
+  template <size_t known_length>
+  void RepeatEach(T* out) const {
+    const Series series = *this;
+    VEXIL_INDEPENDENT
+    for (size_t i = 0; i < series.runs; ++i) {
+      const T value = series.first[i];
+      for (size_t k = 0; k < known_length; ++k) out[i * known_length + k] = value;
+    }
+  }
+  /*!
+   * \brief Copies each run in the largest pieces that fit, of which the last overlaps.
+   *
+   * A piece is one instruction. A call or a loop for the remainder would cost short runs more.
+   */
+  template <size_t piece, size_t known_step>
+  void CopyInPieces(T* out) const {
+    if constexpr (piece > 2) {
+      if (length < piece) return CopyInPieces<piece / 2, known_step>(out);
+    }
+    const Series series = *this;  // which `out` cannot point to
+    for (size_t i = 0; i < series.runs; ++i, out += series.length) {
+      const T* const run = series.Run(i);
+      [[maybe_unused]] const T value = *run;
+      const auto copy = [&](size_t k) {
+        if constexpr (known_step == 0) {
+          for (size_t j = 0; j < piece; ++j) out[k + j] = value;
+        } else {
+          std::memcpy(out + k, run + k, piece * sizeof(T));
+        }
+      };
+      copy(0);
+      if constexpr (piece * sizeof(T) == 64) {
+        for (size_t k = piece; k + piece < series.length; k += piece) copy(k);
+      }
+      copy(series.length - piece);
+    }
+  }
+};
+
+/*! \brief Goes through an array in the order of its positions, as many runs at a time as it can. */
+template <typename T>
+class Walk {
+ public:
+  Walk(const T* data, const Positions& positions, size_t begin) : data_(data), p_(positions) {
+    if (p_.dims == 1) offset_ = static_cast<ptrdiff_t>(begin) * p_.step[0];
+    if (p_.dims < 2) return;
+    for (int i = 0; i < p_.dims; ++i) {
+      index_[i] = begin % p_.size[i];
+      begin /= p_.size[i];
+      offset_ += static_cast<ptrdiff_t>(index_[i]) * p_.step[i];
+    }
+  }
+
+  /*!
+   * \brief Whole runs up to the end of their plane, or a part of one.
+   *
+   * `count` is the number of elements left: the walk ends with the last of them.
+   */
+  Series<T> Next(size_t count) {
+    const T* const first = data_ + offset_;
+    if (p_.dims < 2) return {first, p_.dims == 0 ? 0 : p_.step[0], count, 0, 1};
+    const size_t length = std::min(count, p_.size[0] - index_[0]);
+    size_t runs = length < p_.size[0] ? 1 : p_.size[1] - index_[1];
+    if (runs * length > count) runs = count / length;
+    offset_ +=
+        static_cast<ptrdiff_t>(runs) * p_.step[1] - static_cast<ptrdiff_t>(index_[0]) * p_.step[0];
+    index_[0] = 0;
+    index_[1] += runs;
+    for (int i = 1; index_[i] == p_.size[i] && i + 1 < p_.dims; ++i) {
+      offset_ += p_.step[i + 1] - static_cast<ptrdiff_t>(p_.size[i]) * p_.step[i];
+      index_[i] = 0;
+      ++index_[i + 1];
+    }
+    return {first, p_.step[0], length, p_.step[1], runs};
+  }
+
+ private:
+  const T* data_;
+  const Positions& p_;
+  ptrdiff_t offset_ = 0;
+  size_t index_[Positions::kMaxDims];
+};
+
 /*! \brief An array read at given positions. It stands for an array in Map and Reduce. */
 template <typename T>
 struct Strided {
@@ -53,7 +171,7 @@ struct Strided {
    */
   template <typename F>
   void ForEachRun(size_t begin, size_t count, F&& body) const {
-    ForEachSeries(begin, count, [&](const Series& series) {
+    ForEachSeries(begin, count, [&](const Series<T>& series) {
       for (size_t i = 0; i < series.runs; ++i) body(series.Run(i), series.step, series.length);
     });
   }
@@ -65,7 +183,7 @@ struct Strided {
   /*! \brief The address of these elements: their own if they are neighbours, or else `buffer`. */
   [[gnu::noinline]] const T* Fetch(size_t begin, size_t count, T* buffer) const {
     const T* elements = buffer;
-    ForEachSeries(begin, count, [&](const Series& series) {
+    ForEachSeries(begin, count, [&](const Series<T>& series) {
       if (series.step == 1 && series.length == count) {
         elements = series.first;
       } else {
@@ -77,105 +195,13 @@ struct Strided {
   }
 
  private:
-  /*! \brief Runs of one length, each of which begins `next` elements after the one before. */
-  struct Series {
-    const T* first;
-    ptrdiff_t step;
-    size_t length;
-    ptrdiff_t next;
-    size_t runs;
-
-    const T* Run(size_t i) const { return first + static_cast<ptrdiff_t>(i) * next; }
-
-    [[gnu::noinline]] void CopyTo(T* out) const {
-      if (next == 0 && length < 16 && runs >= 32) {
-        // A short row that is repeated becomes a long one.
-        const size_t group = 16 * length, groups = runs / 16;
-        Series{first, step, length, 0, 16}.CopyTo(out);
-        Series{out, 1, group, 0, groups - 1}.CopyTo(out + group);
-        std::copy_n(out, runs % 16 * length, out + groups * group);
-        return;
-      }
-      if (step == 0 && next == 1 && length == 2) return RepeatEach<2>(out);
-      if (step == 0 && next == 1 && length == 3) return RepeatEach<3>(out);
-      if (length > 1 && step == 0) return CopyInPieces<64 / sizeof(T), 0>(out);
-      if (length > 1 && step == 1) return CopyInPieces<64 / sizeof(T), 1>(out);
-      for (size_t i = 0; i < runs; ++i, out += length) {
-        const T* const run = Run(i);
-        for (size_t k = 0; k < length; ++k) out[k] = run[static_cast<ptrdiff_t>(k) * step];
-      }
-    }
-    /*! \brief The compiler shuffles whole vectors if it knows the length. */
-    template <size_t known_length>
-    void RepeatEach(T* out) const {
-      const Series series = *this;
-      VEXIL_INDEPENDENT
-      for (size_t i = 0; i < series.runs; ++i) {
-        const T value = series.first[i];
-        for (size_t k = 0; k < known_length; ++k) out[i * known_length + k] = value;
-      }
-    }
-    /*!
-     * \brief Copies each run in the largest pieces that fit, of which the last overlaps.
-     *
-     * A piece is one instruction. A call or a loop for the remainder would cost short runs more.
-     */
-    template <size_t piece, size_t known_step>
-    void CopyInPieces(T* out) const {
-      if constexpr (piece > 2) {
-        if (length < piece) return CopyInPieces<piece / 2, known_step>(out);
-      }
-      const Series series = *this;  // which `out` cannot point to
-      for (size_t i = 0; i < series.runs; ++i, out += series.length) {
-        const T* const run = series.Run(i);
-        [[maybe_unused]] const T value = *run;
-        const auto copy = [&](size_t k) {
-          if constexpr (known_step == 0) {
-            for (size_t j = 0; j < piece; ++j) out[k + j] = value;
-          } else {
-            std::memcpy(out + k, run + k, piece * sizeof(T));
-          }
-        };
-        copy(0);
-        if constexpr (piece * sizeof(T) == 64) {
-          for (size_t k = piece; k + piece < series.length; k += piece) copy(k);
-        }
-        copy(series.length - piece);
-      }
-    }
-  };
-
-  /*! \brief Calls body(series) for elements [begin, begin + count), in the order of positions. */
   template <typename F>
   void ForEachSeries(size_t begin, size_t count, F&& body) const {
-    const Positions& p = positions;
     if (count == 0) return;
-    if (p.dims < 2) {
-      const ptrdiff_t step = p.dims == 0 ? 0 : p.step[0];
-      return body(Series{data + static_cast<ptrdiff_t>(begin) * step, step, count, 0, 1});
-    }
-    size_t index[Positions::kMaxDims];
-    ptrdiff_t offset = 0;
-    for (int i = 0; i < p.dims; ++i) {
-      index[i] = begin % p.size[i];
-      begin /= p.size[i];
-      offset += static_cast<ptrdiff_t>(index[i]) * p.step[i];
-    }
-    while (count > 0) {
-      const size_t length = std::min(count, p.size[0] - index[0]);
-      size_t runs = length < p.size[0] ? 1 : p.size[1] - index[1];
-      if (runs * length > count) runs = count / length;
-      body(Series{data + offset, p.step[0], length, p.step[1], runs});
-      count -= runs * length;
-      offset +=
-          static_cast<ptrdiff_t>(runs) * p.step[1] - static_cast<ptrdiff_t>(index[0]) * p.step[0];
-      index[0] = 0;
-      index[1] += runs;
-      for (int i = 1; index[i] == p.size[i] && i + 1 < p.dims; ++i) {
-        offset += p.step[i + 1] - static_cast<ptrdiff_t>(p.size[i]) * p.step[i];
-        index[i] = 0;
-        ++index[i + 1];
-      }
+    for (Walk<T> walk(data, positions, begin); count > 0;) {
+      const Series<T> series = walk.Next(count);
+      body(series);
+      count -= series.runs * series.length;
     }
   }
 };
