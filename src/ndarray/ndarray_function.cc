@@ -54,6 +54,13 @@ void CheckFloat32(const std::vector<NDArray>& arrays, const char* text = nullptr
   }
 }
 
+/*! \brief Whether two arrays have some elements in common, but not all. */
+bool OverlapInPart(const NDArray& a, const NDArray& b) {
+  const size_t a_end = a.offset() + a.shape().Size(), b_end = b.offset() + b.shape().Size();
+  return a.var() == b.var() && a.offset() < b_end && b.offset() < a_end &&
+         (a.offset() != b.offset() || a_end != b_end);
+}
+
 /*! \brief Pushes kernel(blobs of the operands, blob of the output), which may write more. */
 template <typename Kernel>
 void Push(std::vector<NDArray> operands, const NDArray& out, const Kernel& kernel, int priority = 0,
@@ -61,7 +68,11 @@ void Push(std::vector<NDArray> operands, const NDArray& out, const Kernel& kerne
   if (!IsOnCPU(out)) LOG(FATAL) << "GPU is not enabled";
   written.push_back(out.var());
   std::vector<engine::Var*> read;
-  for (const NDArray& operand : operands) read.push_back(operand.var());
+  for (NDArray& operand : operands) {
+    // A kernel may overwrite an operand element for element, and in no other way.
+    if (OverlapInPart(operand, out)) operand = operand.Copy(out.ctx());
+    read.push_back(operand.var());
+  }
   Engine::Get()->PushSync(
       [operands = std::move(operands), out, kernel](RunContext) {
         std::vector<TBlob> in;

@@ -40,6 +40,14 @@ TEST(NDArrayFunction, ComputesOnTheElementsOfRows) {
               ElementsAre(0, 1, 0, 0, 0, 1));
 }
 
+TEST(NDArrayFunction, ReadsOperandsBeforeItOverwritesThem) {
+  const NDArray filled = Range({2, 2}), chosen = Range({2, 2});
+  Call("fill_element_0index", {filled, filled.At(0), MakeArray({2}, {1.0f, 0.0f})}, {}, filled);
+  EXPECT_THAT(Read(filled), ElementsAre(0, 0, 1, 3));
+  Call("choose_element_0index", {chosen, MakeArray({2}, {1.0f, 0.0f})}, {}, chosen.At(1));
+  EXPECT_THAT(Read(chosen), ElementsAre(0, 1, 1, 2));
+}
+
 TEST(NDArrayFunction, BroadcastsOneAxis) {
   const NDArray source = MakeArray({2, 1, 2}, {1.0f, 2.0f, 3.0f, 4.0f});
   const NDArray result = Call("_broadcast", {source}, {1, 2.9f});

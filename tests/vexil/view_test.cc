@@ -196,6 +196,22 @@ TEST(Image, PoolsAndDistributesGradients) {
             (Values{1, 1, 2, 2, 1, 1, 2, 2, 3, 3, 4, 4, 3, 3, 4, 4}));
 }
 
+TEST(Image, MayOverwriteItsOperand) {
+  const Values before = {1, 4, 3, 2};
+  Values a, largest = {4}, grad = {7};
+  const auto check = [&](const auto& make) {
+    a = before;
+    const Tensor<cpu, 4> image(a.data(), Shape4(1, 1, 2, 2));
+    const Values expected = Evaluate(make(image));
+    image = make(image);
+    EXPECT_EQ(a, expected);
+  };
+  const Tensor<cpu, 4> pooled(largest.data(), Shape4(1, 1, 1, 1)), g(grad.data(), pooled.shape_);
+  check([&](auto x) { return expr::unpool<red::maximum>(x, pooled, g, 2, 2, 2, 2); });
+  check([](auto x) { return expr::pool<red::sum>(x, Shape2(2, 2), 1, 1, 1, 1); });
+  check([](auto x) { return expr::pad(x, 0, 0); });
+}
+
 TEST(Index, TakesRowsAndAddsThemBack) {
   Values a = Count(6), index = {2, 0, 2.9f}, bad = {1, 3}, sums(6, 0);
   const Tensor<cpu, 2> m(a.data(), Shape2(3, 2)), s(sums.data(), Shape2(3, 2));

@@ -99,7 +99,9 @@ void ForEachRow(size_t begin, size_t count, size_t columns, F&& body) {
 /*!
  * \brief The base of expressions whose elements depend on their position.
  *
- * Self has ReadRow(row, column, count, out), which computes a part of one row.
+ * Self has ReadRow(row, column, count, out), which computes a part of one row. `out` may be the
+ * target itself: where ReadRow writes an element before it has read that of an operand, Self says
+ * with NeedsBuffer(target) whether the target is this operand.
  */
 template <typename Self, int N, typename DType>
 struct MakeTensorExp : public Exp<Self, DType> {
@@ -118,14 +120,11 @@ struct MakeTensorExp : public Exp<Self, DType> {
   }
   /*! \brief Computes all elements right where they belong, without a buffer in between. */
   void Store(DType* out) const {
-    constexpr size_t kChunk = loop::kChunk;
-    const size_t size = shape_.Size();
-    kestro::ParallelForMeasured((size + kChunk - 1) / kChunk, 8, [&](size_t chunk, size_t end) {
-      for (size_t begin = chunk * kChunk; begin < end * kChunk; begin += kChunk) {
-        Read(begin, std::min(kChunk, size - begin), out + begin);
-      }
+    loop::InParallel(shape_.Size(), [&](size_t i, size_t end) {
+      for (; i < end; i += loop::kChunk) Read(i, std::min(loop::kChunk, end - i), out + i);
     });
   }
+  bool NeedsBuffer(const DType* out) const { return false; }
 
  private:
   void Read(size_t begin, size_t count, DType* out) const {
@@ -281,7 +280,8 @@ void MapExp(const TRValue<Self, cpu, N, DType>* target, const Value& value) {
     exp.Bind(&next);
     const loop::Output output = MakeOutput<Saver>(*target);
     if constexpr (std::is_base_of_v<expr::MakeTensorExp<E, N, DType>, E>) {
-      if (output.write == nullptr) return exp.Store(static_cast<DType*>(output.data));
+      DType* const out = static_cast<DType*>(output.data);
+      if (output.write == nullptr && !exp.NeedsBuffer(out)) return exp.Store(out);
     }
     loop::Run({loop::RunKernel<typename E::Tree, DType>, output, inputs, E::Tree::kLeaves},
               dshape.Size());

@@ -19,6 +19,7 @@ struct PaddingExp : public MakeTensorExp<PaddingExp<N, DType>, N, DType> {
   index_t pad_height_;
   index_t pad_width_;
 
+  bool NeedsBuffer(const DType* out) const { return out == src_.dptr_; }
   void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
     const size_t height = src_.shape_[N - 2], width = src_.shape_[N - 1];
     const size_t outer_height = this->shape_[N - 2];
@@ -137,6 +138,7 @@ struct PackColToPatchXExp : public MakeTensorExp<PackColToPatchXExp<DType>, 4, D
   index_t pdilate_y_, pdilate_x_;
   size_t o_height_, o_width_;
 
+  bool NeedsBuffer(const DType* out) const { return out == src_.dptr_; }
   void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
     const size_t y = row % this->shape_[2];
     const size_t plane = row / this->shape_[2];
@@ -197,6 +199,7 @@ struct PoolingExp : public MakeTensorExp<PoolingExp<Reducer, DType>, 4, DType> {
   index_t ksize_y_, ksize_x_;
   index_t kstride_y_, kstride_x_;
 
+  bool NeedsBuffer(const DType* out) const { return out == src_.dptr_; }
   void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
     const size_t height = src_.shape_[2], width = src_.shape_[3];
     const size_t top = row % this->shape_[2] * kstride_y_;
@@ -244,6 +247,9 @@ struct UnPoolingExp : public MakeTensorExp<UnPoolingExp<Reducer, DType>, 4, DTyp
   index_t ksize_y_, ksize_x_;
   index_t kstride_y_, kstride_x_;
 
+  bool NeedsBuffer(const DType* out) const {
+    return out == data_src_.dptr_ || out == data_pooled_.dptr_ || out == grad_pooled_.dptr_;
+  }
   void ReadRow(size_t row, size_t column, size_t count, DType* out) const {
     const size_t pooled_height = grad_pooled_.shape_[2], pooled_width = grad_pooled_.shape_[3];
     const size_t y = row % this->shape_[2];
