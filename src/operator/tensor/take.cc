@@ -108,19 +108,18 @@ bool LookupType(const NodeAttrs& attrs, std::vector<int>* in_type, std::vector<i
   return true;
 }
 
-/*! \brief A table, indices that are all known to name one of its rows, and a row for each. */
+/*! \brief A table, indices, and a row for each of them. */
 template <typename T>
 struct Operands {
   vexil::Tensor<vexil::cpu, 2, T> table, rows;
   vexil::Tensor<vexil::cpu, 1, T> indices;
 
-  Operands(const Lookup& op, const TBlob& all, const TBlob& numbers, const TBlob& chosen) {
+  Operands(const TBlob& all, const TBlob& numbers, const TBlob& chosen) {
     const uint32_t count = vexil::ToDimension(numbers.Size());
     const uint32_t columns = vexil::ToDimension(all.shape_.ProdShape(1, all.ndim()));
     table = all.get_with_shape<vexil::cpu, 2, T>(vexil::Shape2(all.shape_[0], columns));
     rows = chosen.get_with_shape<vexil::cpu, 2, T>(vexil::Shape2(count, columns));
     indices = numbers.FlatTo1D<vexil::cpu, T>();
-    vexil::expr::CheckRows(vexil::expr::View(indices), table.size(0), op.name);
   }
 };
 
@@ -128,8 +127,8 @@ template <const Lookup& op>
 void LookupForward(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
                    const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
-    const Operands<decltype(type)> data(op, inputs[op.table], inputs[op.indices], outputs[0]);
-    Assign(req[0], data.rows, vexil::expr::take(data.indices, data.table));
+    const Operands<decltype(type)> data(inputs[op.table], inputs[op.indices], outputs[0]);
+    Assign(req[0], data.rows, vexil::expr::take(data.indices, data.table, op.name));
   });
 }
 
@@ -140,7 +139,8 @@ void LookupBackward(const NodeAttrs& attrs, const OpContext& ctx, const std::vec
   if (req[op.table] == kNullOp) return;
   vexil::TypeFlagSwitch(outputs[op.table].type_flag_, [&](auto type) {
     using T = decltype(type);
-    const Operands<T> grad(op, outputs[op.table], inputs[1], inputs[0]);
+    const Operands<T> grad(outputs[op.table], inputs[1], inputs[0]);
+    vexil::expr::CheckRows(vexil::expr::View(grad.indices), grad.table.size(0), op.name);
     if (req[op.table] != kAddTo) grad.table = T(0);
     vexil::AddTakeGrad(grad.table, grad.indices, grad.rows);
   });

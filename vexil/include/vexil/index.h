@@ -17,7 +17,7 @@ namespace expr {
 
 /*! \brief Fails unless each index names one of `rows` rows; the error names the `user`. */
 template <typename IndexType>
-void CheckRows(const ViewExp<1, IndexType>& index, size_t rows, const char* user = "take") {
+void CheckRows(const ViewExp<1, IndexType>& index, size_t rows, const char* user) {
   const auto inside = [end = static_cast<double>(rows)](double row) {
     return (-1 < row) & (row < end);
   };
@@ -65,11 +65,12 @@ struct TakeExp : public MakeTensorExp<TakeExp<IndexType, DType>, 2, DType> {
   }
 };
 template <typename I, typename IndexType, typename E, typename DType>
-TakeExp<IndexType, DType> take(const Exp<I, IndexType>& index, const Exp<E, DType>& src) {
+TakeExp<IndexType, DType> take(const Exp<I, IndexType>& index, const Exp<E, DType>& src,
+                               const char* user = "take") {
   TakeExp<IndexType, DType> result;
   result.index_ = View(index.self());
   result.src_ = View(src.self());
-  CheckRows(result.index_, result.src_.shape_[0]);
+  CheckRows(result.index_, result.src_.shape_[0], user);
   result.shape_ = Shape2(result.index_.shape_[0], result.src_.shape_[1]);
   return result;
 }
@@ -337,7 +338,7 @@ void AddTakeGrad(const Tensor<cpu, 2, DType>& dst, const Tensor<cpu, 1, IndexTyp
   if (count == 0) return;
   CHECK_LE(count, src.shape_[0]) << "there are more indices than rows to add";
   expr::CheckAssignment(Shape1(src.shape_[1]), Shape1(dst.shape_[1]));
-  expr::CheckRows(expr::View(index), rows);
+  expr::CheckRows(expr::View(index), rows, "take");
   // Each task adds what belongs to elements of its own, so that the order of their sums is kept.
   // Rows are dealt out in turn, since the first words of a vocabulary are the frequent ones; short
   // rows in groups, so that tasks share few lines of the cache. Too few are cut into strips.
