@@ -2,6 +2,7 @@
  *  \brief The kernel of an operator, without engine and graph around it. */
 #pragma once
 
+#include <quorvel/ndarray.h>
 #include <quorvel/op_attr_types.h>
 #include <zorbel/op.h>
 
@@ -32,7 +33,7 @@ class Kernel {
   }
   template <typename F>
   void Fill(size_t input, F next) {
-    std::generate(memory_[input].begin(), memory_[input].end(), next);
+    std::generate_n(inputs_[input].dptr<float>(), inputs_[input].Size(), next);
   }
   void operator()() const { compute_(node_.attrs, ctx_, inputs_, req, outputs_); }
 
@@ -40,14 +41,16 @@ class Kernel {
 
  private:
   TBlob MakeBlob(const TShape& shape) {
-    memory_.emplace_back(shape.Size(), 1.0f);
-    return TBlob(memory_.back().data(), shape, vexil::cpu::kDevMask, vexil::kFloat32);
+    const TBlob blob = arrays_.emplace_back(shape, Context()).data();
+    std::fill_n(blob.dptr<float>(), blob.Size(), 1.0f);
+    return blob;
   }
 
   const FCompute& compute_;
   zorbel::Node node_;
   OpContext ctx_;
-  std::vector<std::vector<float>> memory_;
+  /*! \brief Aligned and paged as operators find their arrays, which plain vectors are not. */
+  std::vector<NDArray> arrays_;
   std::vector<TBlob> inputs_, outputs_;
 };
 
