@@ -1,4 +1,6 @@
 // Elements from one array or another, by a condition.
+#include <vexil/expression.h>
+
 #include "operator/common/elemwise.h"
 
 namespace quorvel {
@@ -46,8 +48,22 @@ struct Select {
   }
 };
 
-/*! \brief out = condition ? a : b, of blobs or numbers. A short condition has a value for each row.
- */
+/*! \brief out = condition ? a : b for long rows, of which only the chosen one is read. */
+template <typename T, typename C, typename A, typename B>
+void ChooseRows(bool add, size_t rows, size_t columns, T* out, const C* condition, A a, B b) {
+  vexil::loop::InParallel(rows * columns, [&](size_t i, size_t end) {
+    vexil::expr::ForEachRow(i, end - i, columns, [&](size_t row, size_t, size_t n) {
+      const auto copy = [&](auto source) {
+        if constexpr (std::is_pointer_v<decltype(source)>) source += i;
+        vexil::Map<vexil::op::identity>(add, n, out + i, source);
+      };
+      condition[row] != C(0) ? copy(a) : copy(b);
+      i += n;
+    });
+  });
+}
+
+/*! \brief out = condition ? a : b, of blobs or numbers. A short condition chooses rows. */
 template <typename T, typename A, typename B>
 void Where(OpReqType req, const TBlob& out, const TBlob& condition, const A& a, const B& b) {
   if (req == kNullOp) return;
@@ -59,6 +75,10 @@ void Where(OpReqType req, const TBlob& out, const TBlob& condition, const A& a, 
   positions.Add(rows, 1);
   vexil::TypeFlagSwitch(condition.type_flag_, [&](auto type) {
     using C = decltype(type);
+    if (size / rows >= vexil::loop::kChunk) {
+      return ChooseRows(req == kAddTo, rows, size / rows, out.dptr<T>(), condition.dptr<C>(),
+                        Elements<T>(a, size), Elements<T>(b, size));
+    }
     vexil::Map<Select>(req == kAddTo, size, out.dptr<T>(),
                        vexil::Strided<C>{condition.dptr<C>(), positions}, Elements<T>(a, size),
                        Elements<T>(b, size));

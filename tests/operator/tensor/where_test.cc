@@ -18,6 +18,16 @@ TEST(Where, ChoosesElementsOrRows) {
   });
 }
 
+TEST(Where, ChoosesLongRows) {
+  Values x("(3,700) 0"), y = x, chosen = x;
+  for (size_t i = 0; i < x.data.size(); ++i) {
+    x.data[i] = i % 11;
+    y.data[i] = i % 13;
+    chosen.data[i] = i / 700 == 1 ? y.data[i] : x.data[i];
+  }
+  CheckOperators<float>({{"where", "", {"1 0 2", x, y}, {chosen}, GradientOf({1, 2})}});
+}
+
 TEST(Where, RefusesArraysThatDoNotFit) {
   CheckOperators<float>({
       {"where", "", {"(2,4)", "(2,3)", "(2,3)"}, Fails("Provided=(2,4), inferred shape=(2,3)")},
