@@ -340,16 +340,19 @@ void AddTakeGrad(const Tensor<cpu, 2, DType>& dst, const Tensor<cpu, 1, IndexTyp
   expr::CheckAssignment(Shape1(src.shape_[1]), Shape1(dst.shape_[1]));
   expr::CheckRows(expr::View(index), rows, "take");
   // Each task adds what belongs to elements of its own, so that the order of their sums is kept.
-  // Rows are dealt out in turn, since the first words of a vocabulary are the frequent ones; short
-  // rows in groups, so that tasks share few lines of the cache. Too few are cut into strips.
+  // Rows are dealt out in turn, since the first words of a vocabulary are the frequent ones. They
+  // go in groups, since a core also fetches what lies beside its rows: whole pages if the table has
+  // enough of them, or else a few lines of the cache. Too few rows are cut into strips.
   const size_t threads = count * columns < 65536 ? 1 : kestro::MaxThreads();
+  const size_t row_bytes = std::max<size_t>(columns, 1) * sizeof(DType);
+  const size_t group_bytes = std::clamp<size_t>(rows * row_bytes / (64 * threads), 256, 4096);
   int group_bits = 0;
-  while (((columns + 1) * sizeof(DType) << group_bits) < 256) ++group_bits;
+  while (row_bytes << group_bits < group_bytes) ++group_bits;
   size_t hands = 1;
   while (hands < threads && hands << group_bits < rows) hands *= 2;
   const size_t strips = std::max<size_t>(1, std::min(threads / hands, columns / 64));
   const auto add = [&](size_t hand, size_t left, size_t right) {
-    constexpr size_t kBatch = 1024;
+    constexpr size_t kBatch = 8192;
     uint32_t own[kBatch];
     const auto row = [&](size_t i) { return expr::RowNumber(index.dptr_[i]); };
     for (size_t first = 0; first < count; first += kBatch) {
