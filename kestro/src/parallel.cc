@@ -1,81 +1,247 @@
+// One pool of threads helps with the loops of all callers. Networks run loops of some ten
+// microseconds one after another, and each line of memory that goes from one core to another takes
+// up to one. So helpers stay awake between loops, and share as few lines as they can.
 #include <kestro/parallel.h>
 #include <omp.h>
-#include <tbb/parallel_for.h>
-#include <tbb/task_arena.h>
 
 #include <algorithm>
 #include <atomic>
 #include <chrono>
-#include <future>
+#include <condition_variable>
+#include <exception>
+#include <mutex>
+#include <thread>
+#include <utility>
 #include <vector>
 
 namespace kestro {
 
 int MaxThreads() {
-  static const int threads = std::max(1, omp_get_max_threads());
+  static const int threads = std::clamp(omp_get_max_threads(), 1, 1024);
   return threads;
 }
 
 namespace parallel {
+namespace {
 
-#ifdef __SANITIZE_THREAD__
-// The thread sanitizer does not see how oneTBB hands work over and would report every loop.
-void Run(size_t count, size_t grain, Body body, void* context) {
-  const size_t piece = std::max(grain, count / static_cast<size_t>(MaxThreads()) + 1);
-  std::vector<std::future<void>> pieces;
-  for (size_t begin = 0; begin < count; begin += piece) {
-    const size_t end = std::min(count, begin + piece);
-    pieces.push_back(std::async(std::launch::async, body, context, begin, end));
+using Clock = std::chrono::steady_clock;
+using Microseconds = std::chrono::duration<double, std::micro>;
+
+/*! \brief Looks for a while whether a condition comes true, and returns whether it did. */
+template <typename Condition>
+bool Await(const Condition& condition) {
+  constexpr Microseconds kPatience(300);
+  if (condition()) return true;
+  for (const auto end = Clock::now() + kPatience; Clock::now() < end;) {
+    for (int i = 0; i < 256; ++i) {
+      if (condition()) return true;
+#ifdef __x86_64__
+      __builtin_ia32_pause();
+#endif
+    }
+    // The thread that makes it true may be waiting for this core.
+    std::this_thread::yield();
   }
-  for (auto& done : pieces) done.get();
-}
-#else
-/*! \brief A number of its own for each thread. */
-size_t ThreadNumber() {
-  static std::atomic<size_t> threads{0};
-  thread_local const size_t number = threads.fetch_add(1, std::memory_order_relaxed);
-  return number;
+  return condition();
 }
 
-/*! \brief Pieces next to each other that wait for a thread. */
-struct alignas(64) Span {
-  std::atomic<size_t> next;
-  size_t end;
+/*! \brief A loop, cut into pieces. */
+struct Loop {
+  size_t count, piece;
+  SlotBody body;
+  void* context;
 };
 
-void Run(size_t count, size_t grain, Body body, void* context) {
-  // Four pieces a thread even out cores that are slowed by others.
-  const size_t threads = MaxThreads();
-  const size_t piece = std::max(grain, count / (4 * threads) + 1);
-  const size_t pieces = (count + piece - 1) / piece;
-  std::vector<Span> spans(std::min(threads, pieces));
-  for (size_t i = 0; i < spans.size(); ++i) {
-    spans[i].next = pieces * i / spans.size();
-    spans[i].end = pieces * (i + 1) / spans.size();
+/*!
+ * \brief Where one caller at a time offers the pieces of a loop.
+ *
+ * Each thread has a span of neighbouring pieces, the same in every loop, so that their memory may
+ * still be in its cache. When these are done it helps the others.
+ */
+class Board {
+ public:
+  /*! \brief The number of a loop on its board, times kPieces, plus a number of its pieces. */
+  using Ticket = uint64_t;
+  static constexpr Ticket kPieces = 1 << 16;
+
+  bool Reserve() { return !reserved_.exchange(true, std::memory_order_acquire); }
+  /*! \brief The latest loop, and all its pieces. */
+  Ticket offer() const { return offer_.load(); }
+
+  void Offer(const Loop& loop) {
+    loop_ = loop;
+    offer_ = (offer_.load(std::memory_order_relaxed) / kPieces + 1) * kPieces +
+             (loop.count - 1) / loop.piece + 1;
   }
-  // A thread begins where it began in the last loop, whose memory may still be in its cache. Then
-  // it helps the others.
-  const auto take_pieces = [&](size_t) {
-    const size_t home = ThreadNumber();
-    for (size_t k = 0; k < spans.size(); ++k) {
-      Span& span = spans[(home + k) % spans.size()];
-      for (size_t i; (i = span.next.fetch_add(1, std::memory_order_relaxed)) < span.end;) {
-        body(context, i * piece, std::min(count, (i + 1) * piece));
+
+  /*! \brief Runs what is left of an offer. A thread that is late, even by many loops, finds
+   * nothing. */
+  void Help(Ticket offer, size_t slot) {
+    const Ticket none = offer - offer % kPieces;
+    for (size_t k = 0; k < spans_.size(); ++k) {
+      const size_t i = (slot + k) % spans_.size();
+      const Ticket begin = none + Begin(offer, i), end = none + Begin(offer, i + 1);
+      Span& span = spans_[i];
+      // Nobody resets a span: what an earlier loop has left there lies before its beginning.
+      Ticket seen = span.next.load(std::memory_order_relaxed);
+      for (Ticket next; (next = std::max(seen, begin)) < end;) {
+        if (!span.next.compare_exchange_weak(seen, next + 1, std::memory_order_relaxed)) continue;
+        RunPiece(next - none, slot);
+        span.finished.fetch_add(1, std::memory_order_release);
+        seen = next + 1;
       }
     }
+  }
+
+  /*! \brief Waits for the pieces that others have taken, gives the board up, and reports failure.
+   */
+  void Finish() {
+    const Ticket offer = offer_.load(std::memory_order_relaxed);
+    for (size_t i = 0; i < spans_.size(); ++i) {
+      offered_[i] += Begin(offer, i + 1) - Begin(offer, i);
+      const auto finished = [&] {
+        return spans_[i].finished.load(std::memory_order_acquire) == offered_[i];
+      };
+      if (Await(finished)) continue;
+      while (!finished()) std::this_thread::sleep_for(Microseconds(20));
+    }
+    std::exception_ptr error;
+    if (failed_.load(std::memory_order_relaxed)) {
+      error = std::exchange(error_, nullptr);
+      failed_ = false;
+    }
+    reserved_.store(false, std::memory_order_release);
+    if (error) std::rethrow_exception(error);
+  }
+
+ private:
+  struct alignas(128) Span {
+    std::atomic<Ticket> next{0};
+    /*! \brief Pieces of all loops so far. */
+    std::atomic<uint64_t> finished{0};
   };
-  // Isolated, so that a thread that waits in an inner loop does not begin another part of an outer
-  // one. The arena is that of the calling thread: callers in a common one would wait for each
-  // other.
-  tbb::this_task_arena::isolate(
-      [&] { tbb::parallel_for(size_t{0}, spans.size(), take_pieces, tbb::simple_partitioner()); });
+
+  size_t Begin(Ticket offer, size_t span) const {
+    return (offer % kPieces * span + spans_.size() - 1) / spans_.size();
+  }
+  void RunPiece(size_t i, size_t slot) {
+    if (failed_.load(std::memory_order_relaxed)) return;
+    try {
+      loop_.body(loop_.context, i * loop_.piece, std::min(loop_.count, (i + 1) * loop_.piece),
+                 slot);
+    } catch (...) {
+      if (!failed_.exchange(true)) error_ = std::current_exception();
+    }
+  }
+
+  // What a helper needs to begin comes in one line.
+  alignas(64) std::atomic<Ticket> offer_{0};
+  Loop loop_ = {};
+  std::atomic<bool> failed_{false};
+  std::exception_ptr error_;
+
+  alignas(64) std::vector<Span> spans_ = std::vector<Span>(MaxThreads());
+
+  // The caller's own.
+  alignas(128) std::atomic<bool> reserved_{false};
+  std::vector<uint64_t> offered_ = std::vector<uint64_t>(MaxThreads());
+};
+
+class Pool {
+ public:
+  /*! \brief Never destroyed: loops may run while the process ends. */
+  static Pool& Get() {
+    static Pool& pool = *new Pool;
+    return pool;
+  }
+
+  bool IsAwake() const { return sleepers_.load(std::memory_order_relaxed) == 0; }
+
+  /*! \brief The caller works on its own loop alone, so that a loop within a loop ends in time. */
+  void Run(const Loop& loop) {
+    for (Board& board : boards_) {
+      if (!board.Reserve()) continue;
+      board.Offer(loop);
+      WakeOne();
+      board.Help(board.offer(), 0);
+      board.Finish();
+      return;
+    }
+    // With so many loops at once, all cores are busy.
+    loop.body(loop.context, 0, loop.count, 0);
+  }
+
+ private:
+  static constexpr size_t kBoards = 8;
+
+  Pool() {
+    for (int slot = 1; slot < MaxThreads(); ++slot) std::thread(&Pool::Serve, this, slot).detach();
+  }
+
+  void WakeOne() {
+    if (sleepers_ == 0) return;
+    // Whoever has decided to sleep does so before this gets the lock.
+    std::unique_lock(mutex_).unlock();
+    wake_.notify_one();
+  }
+
+  void Serve(size_t slot) {
+    Board::Ticket seen[kBoards] = {};
+    size_t i = 0;
+    const auto find_offer = [&] {
+      for (i = 0; i < kBoards && boards_[i].offer() == seen[i];) ++i;
+      return i < kBoards;
+    };
+    for (;;) {
+      if (!Await(find_offer)) {
+        std::unique_lock lock(mutex_);
+        ++sleepers_;
+        wake_.wait(lock, find_offer);
+        --sleepers_;
+        lock.unlock();
+        // Waking takes time, which the caller shouldn't spend on all.
+        WakeOne();
+        WakeOne();
+      }
+      boards_[i].Help(seen[i] = boards_[i].offer(), slot);
+    }
+  }
+
+  Board boards_[kBoards];
+  std::atomic<int> sleepers_{0};
+  std::mutex mutex_;
+  std::condition_variable wake_;
+};
+
+/*! \brief Runs the elements from `begin` on. */
+void RunFrom(size_t begin, size_t count, size_t grain, Body body, void* context) {
+  struct Rest {
+    Body body;
+    void* context;
+    size_t offset;
+  } rest{body, context, begin};
+  const auto run = [](void* context, size_t begin, size_t end, size_t) {
+    const Rest& rest = *static_cast<Rest*>(context);
+    rest.body(rest.context, rest.offset + begin, rest.offset + end);
+  };
+  // Four pieces a thread even out cores that are slowed by others.
+  RunInSlots(count - begin, grain, 4, run, &rest);
 }
-#endif
+
+}  // namespace
+
+void RunInSlots(size_t count, size_t grain, size_t pieces_of_thread, SlotBody body, void* context) {
+  const size_t piece = std::max(grain, (count - 1) / (pieces_of_thread * MaxThreads()) + 1);
+  Pool::Get().Run({count, piece, body, context});
+}
+
+void Run(size_t count, size_t grain, Body body, void* context) {
+  RunFrom(0, count, grain, body, context);
+}
 
 void RunMeasured(size_t count, size_t grain, Body body, void* context) {
-  using Clock = std::chrono::steady_clock;
-  // Threads that sleep take about as long to come.
-  constexpr std::chrono::duration<double, std::micro> kWorthWaking(30);
+  // Helpers take about as long to come.
+  const Microseconds worth_calling(Pool::Get().IsAwake() ? 6 : 30);
   const auto start = Clock::now();
   size_t done = 0;
   // A look at the clock costs about as much as a few dozen cheap elements, so they become rarer.
@@ -83,20 +249,8 @@ void RunMeasured(size_t count, size_t grain, Body body, void* context) {
     const size_t end = std::min(count, done + piece);
     body(context, done, end);
     done = end;
-    if (done < count && (Clock::now() - start) * (double(count - done) / done) > kWorthWaking) {
-      struct Rest {
-        Body body;
-        void* context;
-        size_t offset;
-      } rest{body, context, done};
-      Run(
-          count - done, grain,
-          [](void* context, size_t begin, size_t end) {
-            const Rest& rest = *static_cast<Rest*>(context);
-            rest.body(rest.context, rest.offset + begin, rest.offset + end);
-          },
-          &rest);
-      return;
+    if (done < count && (Clock::now() - start) * (double(count - done) / done) > worth_calling) {
+      return RunFrom(done, count, grain, body, context);
     }
   }
 }

@@ -2,7 +2,9 @@
 #include <kestro/parallel.h>
 
 #include <atomic>
+#include <future>
 #include <stdexcept>
+#include <thread>
 #include <vector>
 
 TEST(ParallelFor, VisitsEachElementOnce) {
@@ -21,4 +23,39 @@ TEST(ParallelFor, BringsAnExceptionToItsCaller) {
                                      if (begin > 500) throw std::runtime_error("late");
                                    }),
                std::runtime_error);
+  std::atomic<size_t> visited{0};
+  kestro::ParallelFor(1000, 1, [&](size_t begin, size_t end) { visited += end - begin; });
+  EXPECT_EQ(visited, 1000) << "the next loop knows nothing of it";
+}
+
+TEST(ParallelFor, ServesLoopsWithinLoopsOfManyCallers) {
+  std::vector<std::future<bool>> callers;
+  for (int caller = 0; caller < 12; ++caller) {
+    callers.push_back(std::async(std::launch::async, [] {
+      std::vector<int> visits(9 * 20);
+      for (int round = 0; round < 200; ++round) {
+        kestro::ParallelFor(9, 1, [&](size_t row, size_t end) {
+          for (; row < end; ++row) {
+            kestro::ParallelTasks(20, [&](size_t column, size_t) { ++visits[row * 20 + column]; });
+          }
+        });
+      }
+      return visits == std::vector<int>(9 * 20, 200);
+    }));
+  }
+  for (auto& all_once : callers) EXPECT_TRUE(all_once.get());
+}
+
+TEST(ParallelTasks, WakesAllThreadsAndGivesEachASlotOfItsOwn) {
+  const size_t threads = kestro::MaxThreads();
+  for (int round = 0; round < 3; ++round) {
+    std::vector<int> tasks_in_slot(threads);
+    std::atomic<size_t> arrived{0};
+    kestro::ParallelTasks(threads, [&](size_t, size_t slot) {
+      ++tasks_in_slot.at(slot);
+      for (++arrived; arrived < threads;) std::this_thread::yield();
+    });
+    EXPECT_EQ(tasks_in_slot, std::vector<int>(threads, 1));
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));  // until the helpers sleep
+  }
 }

@@ -15,6 +15,8 @@ namespace parallel {
 using Body = void (*)(void* context, size_t begin, size_t end);
 void Run(size_t count, size_t grain, Body body, void* context);
 void RunMeasured(size_t count, size_t grain, Body body, void* context);
+using SlotBody = void (*)(void* context, size_t begin, size_t end, size_t slot);
+void RunInSlots(size_t count, size_t grain, size_t pieces_of_thread, SlotBody body, void* context);
 
 template <typename F>
 void Call(void* context, size_t begin, size_t end) {
@@ -59,6 +61,24 @@ void ParallelForMeasured(size_t count, size_t grain, F&& body) {
   } else {
     parallel::RunMeasured(count, grain, parallel::Call<std::remove_reference_t<F>>,
                           parallel::Context(body));
+  }
+}
+
+/*!
+ * \brief Calls body(task, slot) for the tasks from 0 to count - 1, on several threads.
+ *
+ * Calls that run at the same time have different slots, all below MaxThreads(), so that each slot
+ * can have a workspace. A slot mostly stays with one thread and gets neighbouring tasks.
+ */
+template <typename F>
+void ParallelTasks(size_t count, F&& body) {
+  const auto run = [](void* context, size_t task, size_t end, size_t slot) {
+    for (; task < end; ++task) (*static_cast<std::remove_reference_t<F>*>(context))(task, slot);
+  };
+  if (count <= 1 || MaxThreads() == 1) {
+    run(parallel::Context(body), 0, count, 0);
+  } else {
+    parallel::RunInSlots(count, 1, 16, run, parallel::Context(body));
   }
 }
 
