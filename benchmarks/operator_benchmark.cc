@@ -75,30 +75,38 @@ BENCHMARK_TEMPLATE(FullyConnectedProducts, false)->Apply(FullyConnectedSizes);
 BENCHMARK_TEMPLATE(FullyConnected, true)->Apply(FullyConnectedSizes);
 BENCHMARK_TEMPLATE(FullyConnectedProducts, true)->Apply(FullyConnectedSizes);
 
-// Convolutions with padding that keeps the size of the images.
+// Convolutions with padding that keeps the size of the images, but for the stride.
 
 void Convolution(benchmark::State& state, const char* name, bool backward) {
   const uint32_t images = state.range(0), channels = state.range(1), size = state.range(3);
   const int64_t filters = state.range(2), kernel = state.range(4);
+  const int64_t stride = state.range(5), groups = state.range(6), out = size / stride;
   const auto square = [](int64_t x) {
     return "(" + std::to_string(x) + "," + std::to_string(x) + ")";
   };
   Layer layer(name,
               {{"num_filter", std::to_string(filters)},
                {"kernel", square(kernel)},
-               {"pad", square(kernel / 2)}},
+               {"pad", square(kernel / 2)},
+               {"stride", square(stride)},
+               {"num_group", std::to_string(groups)}},
               {images, channels, size, size});
   for (auto _ : state) backward ? layer.Backward() : layer.Forward();
   CountMultiplications(
-      state, (1.0 + backward) * images * channels * filters * size * size * kernel * kernel);
+      state, (1.0 + backward) * images * channels / groups * filters * out * out * kernel * kernel);
 }
 void ConvolutionSizes(benchmark::internal::Benchmark* b) {
-  b->ArgNames({"images", "channels", "filters", "size", "kernel"})
-      ->Args({32, 64, 64, 56, 3})
-      ->Args({32, 512, 512, 7, 3})
-      ->Args({32, 256, 64, 56, 1})
-      ->Args({32, 3, 64, 112, 7})
-      ->Args({1, 64, 64, 56, 3})
+  b->ArgNames({"images", "channels", "filters", "size", "kernel", "stride", "groups"})
+      ->Args({32, 64, 64, 56, 3, 1, 1})
+      ->Args({32, 512, 512, 7, 3, 1, 1})
+      ->Args({32, 256, 64, 56, 1, 1, 1})
+      ->Args({32, 3, 64, 224, 7, 2, 1})
+      ->Args({32, 64, 128, 56, 3, 2, 1})
+      ->Args({32, 256, 256, 3, 3, 1, 1})  // too small to compute without unfolding
+      ->Args({32, 128, 128, 56, 3, 1, 128})
+      ->Args({32, 128, 128, 56, 3, 2, 128})
+      ->Args({1, 64, 64, 56, 3, 1, 1})
+      ->Args({1, 512, 512, 7, 3, 1, 1})
       ->Unit(benchmark::kMillisecond)
       ->UseRealTime();
 }
@@ -106,7 +114,7 @@ BENCHMARK_CAPTURE(Convolution, forward, "Convolution", false)->Apply(Convolution
 BENCHMARK_CAPTURE(Convolution, backward, "Convolution", true)->Apply(ConvolutionSizes);
 // With as many filters as channels, these do the same work.
 void SquareSizes(benchmark::internal::Benchmark* b) {
-  b->Args({32, 64, 64, 56, 3})->Unit(benchmark::kMillisecond)->UseRealTime();
+  b->Args({32, 64, 64, 56, 3, 1, 1})->Unit(benchmark::kMillisecond)->UseRealTime();
 }
 BENCHMARK_CAPTURE(Convolution, v1, "Convolution_v1", false)->Apply(SquareSizes);
 BENCHMARK_CAPTURE(Convolution, v1_backward, "Convolution_v1", true)->Apply(SquareSizes);

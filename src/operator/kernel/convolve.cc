@@ -5,7 +5,8 @@
 #include <vexil/reduce.h>
 
 #include <algorithm>
-#include <atomic>
+
+#include "operator/kernel/convolve_direct.h"
 
 namespace quorvel {
 namespace op {
@@ -229,13 +230,7 @@ struct Unfolding : ConvolutionSizes {
 /*! \brief Runs body(task, space) for all tasks. Each thread has space for `size` elements. */
 template <typename T, typename F>
 void ForEachTask(size_t tasks, T* space, size_t size, F&& body) {
-  std::atomic<size_t> next{0};
-  const size_t threads = std::min<size_t>(tasks, kestro::MaxThreads());
-  kestro::ParallelFor(threads, 1, [&](size_t begin, size_t end) {
-    for (size_t thread = begin; thread < end; ++thread) {
-      for (size_t task; (task = next++) < tasks;) body(task, space + thread * size);
-    }
-  });
+  kestro::ParallelTasks(tasks, [&](size_t task, size_t slot) { body(task, space + slot * size); });
 }
 
 /*!
@@ -280,6 +275,9 @@ template <typename T>
 void Convolve(const ConvolutionSizes& sizes, const T* data, const T* weight, const T* bias,
               bool add, T* out, const Resource& resource) {
   if (sizes.is_empty()) return;
+  if constexpr (std::is_same_v<T, float>) {
+    if (direct::Convolve(sizes, data, weight, bias, add, out, resource)) return;
+  }
   const Unfolding u(sizes);
   const size_t filters_at_once = AtOnce(u.group_filters, u.column_blocks * u.groups, 64, kFilters);
   const size_t filter_blocks = u.groups * DivideUp(u.group_filters, filters_at_once);
@@ -317,6 +315,9 @@ template <typename T>
 void ConvolveDataGradient(const ConvolutionSizes& sizes, const T* out_grad, const T* weight,
                           bool add, T* data_grad, const Resource& resource) {
   if (sizes.is_empty()) return;
+  if constexpr (std::is_same_v<T, float>) {
+    if (direct::ConvolveDataGradient(sizes, out_grad, weight, add, data_grad, resource)) return;
+  }
   const Unfolding u(sizes);
   // A task has all columns of its images and channels, so that nobody else adds to their gradients.
   const size_t image_blocks = u.column_blocks / u.strips;
@@ -367,6 +368,9 @@ void ConvolveWeightGradient(const ConvolutionSizes& sizes, const T* out_grad, co
   if (sizes.is_empty() || size == 0) {
     if (!add) std::fill_n(weight_grad, size, T(0));
     return;
+  }
+  if constexpr (std::is_same_v<T, float>) {
+    if (direct::ConvolveWeightGradient(sizes, out_grad, data, add, weight_grad, resource)) return;
   }
   const Unfolding u(sizes);
   const size_t row_blocks = DivideUp(u.rows, kRows);

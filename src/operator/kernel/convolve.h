@@ -4,7 +4,8 @@
  *
  * A convolution is a matrix product of the filters with the image's patches, unfolded into columns.
  * The unfolded matrix is many times as large as the image, so it never exists as a whole: each
- * thread unfolds tiles that fit into its cache, and multiplies them there.
+ * thread unfolds tiles that fit into its cache, and multiplies them there. Most sizes of float32
+ * do without it: see convolve_direct.h.
  */
 #pragma once
 

@@ -9,13 +9,12 @@ namespace quorvel {
 namespace op {
 namespace {
 
-using Elements = std::vector<double>;
-
 /*! \brief Small integers, so that sums are exact in any order. */
-Elements Random(size_t size) {
+template <typename T>
+std::vector<T> Random(size_t size) {
   static std::mt19937 generator;
-  Elements elements(size);
-  for (double& x : elements) x = static_cast<double>(generator() % 7) - 3;
+  std::vector<T> elements(size);
+  for (T& x : elements) x = static_cast<T>(generator() % 7) - 3;
   return elements;
 }
 
@@ -48,13 +47,43 @@ void ForEachProduct(const ConvolutionSizes& s, F&& body) {
   }
 }
 
+using Shape = zorbel::TShape;
+struct Case {
+  Shape data, out;
+  size_t groups;
+  Shape kernel, stride, dilate, pad;
+};
+
+template <typename T>
+void CompareWithPlainLoops(const Case& c) {
+  using Elements = std::vector<T>;
+  const Resource space = ResourceManager::Get()->Request({}, ResourceRequest::kTempSpace);
+  const ConvolutionSizes sizes(c.data, c.out, c.groups, c.kernel, c.stride, c.dilate, c.pad);
+  const Elements data = Random<T>(c.data.Size()), grad = Random<T>(c.out.Size());
+  const Elements weight = Random<T>(c.out[1] * c.data[1] / c.groups * c.kernel.Size());
+  const Elements bias = Random<T>(c.out[1]);
+  for (bool add : {false, true}) {
+    Elements out(grad.size(), 1), data_grad(data.size(), 1), weight_grad(weight.size(), 1);
+    Elements expected_out(grad.size(), add), expected_data(data.size(), add);
+    Elements expected_weight(weight.size(), add);
+    for (size_t i = 0; i < grad.size(); ++i) {
+      expected_out[i] += bias[i / sizes.positions() % sizes.filters];
+    }
+    ForEachProduct(sizes, [&](size_t o, size_t d, size_t w) {
+      expected_out[o] += data[d] * weight[w];
+      expected_data[d] += grad[o] * weight[w];
+      expected_weight[w] += grad[o] * data[d];
+    });
+    Convolve(sizes, data.data(), weight.data(), bias.data(), add, out.data(), space);
+    ConvolveDataGradient(sizes, grad.data(), weight.data(), add, data_grad.data(), space);
+    ConvolveWeightGradient(sizes, grad.data(), data.data(), add, weight_grad.data(), space);
+    EXPECT_TRUE(out == expected_out) << "output for " << c.data;
+    EXPECT_TRUE(data_grad == expected_data) << "gradient of data " << c.data;
+    EXPECT_TRUE(weight_grad == expected_weight) << "gradient of weights for " << c.data;
+  }
+}
+
 TEST(Convolve, AgreesWithPlainLoops) {
-  using Shape = zorbel::TShape;
-  struct Case {
-    Shape data, out;
-    size_t groups;
-    Shape kernel, stride, dilate, pad;
-  };
   const std::vector<Case> cases = {
       // Images in one piece, several at once and in strips; lines of the output like the image's.
       {{3, 4, 9, 8}, {3, 6, 9, 8}, 2, {3, 3}, {1, 1}, {1, 1}, {1, 1}},
@@ -70,36 +99,47 @@ TEST(Convolve, AgreesWithPlainLoops) {
       {{2, 0, 3, 3}, {2, 3, 2, 2}, 1, {2, 2}, {1, 1}, {1, 1}, {0, 0}},
       // More channels and filters than one product takes.
       {{2, 70, 6, 5}, {2, 300, 6, 5}, 1, {3, 3}, {1, 1}, {1, 1}, {1, 1}},
+      // A group for each channel: in bands, with strides, several filters and a wide kernel.
+      {{2, 3, 90, 70}, {2, 3, 90, 70}, 3, {3, 3}, {1, 1}, {1, 1}, {1, 1}},
+      {{2, 3, 35, 66}, {2, 6, 18, 33}, 3, {5, 5}, {2, 2}, {1, 1}, {2, 2}},
+      // Many filters over one image, with taps that all read the same cells of a stride.
+      {{1, 9, 40, 63}, {1, 20, 20, 32}, 1, {3, 3}, {2, 2}, {2, 2}, {2, 2}},
+      {{1, 16, 28, 28}, {1, 17, 14, 14}, 1, {1, 1}, {2, 2}, {1, 1}, {0, 0}},
       // One and three axes.
       {{2, 4, 1000}, {2, 6, 499}, 2, {5}, {2}, {1}, {1}},
       {{2, 2, 4, 5, 6}, {2, 3, 4, 5, 6}, 1, {1, 3, 3}, {1, 1, 1}, {1, 1, 1}, {0, 1, 1}},
       {{2, 2, 5, 6, 7}, {2, 3, 3, 5, 8}, 1, {3, 2, 2}, {2, 1, 1}, {1, 1, 1}, {1, 0, 1}},
   };
-  const Resource space = ResourceManager::Get()->Request({}, ResourceRequest::kTempSpace);
   for (const Case& c : cases) {
-    const ConvolutionSizes sizes(c.data, c.out, c.groups, c.kernel, c.stride, c.dilate, c.pad);
-    const Elements data = Random(c.data.Size()), grad = Random(c.out.Size());
-    const Elements weight = Random(c.out[1] * c.data[1] / c.groups * c.kernel.Size());
-    const Elements bias = Random(c.out[1]);
-    for (bool add : {false, true}) {
-      Elements out(grad.size(), 1), data_grad(data.size(), 1), weight_grad(weight.size(), 1);
-      Elements expected_out(grad.size(), add), expected_data(data.size(), add);
-      Elements expected_weight(weight.size(), add);
-      for (size_t i = 0; i < grad.size(); ++i) {
-        expected_out[i] += bias[i / sizes.positions() % sizes.filters];
-      }
-      ForEachProduct(sizes, [&](size_t o, size_t d, size_t w) {
-        expected_out[o] += data[d] * weight[w];
-        expected_data[d] += grad[o] * weight[w];
-        expected_weight[w] += grad[o] * data[d];
-      });
-      Convolve(sizes, data.data(), weight.data(), bias.data(), add, out.data(), space);
-      ConvolveDataGradient(sizes, grad.data(), weight.data(), add, data_grad.data(), space);
-      ConvolveWeightGradient(sizes, grad.data(), data.data(), add, weight_grad.data(), space);
-      EXPECT_TRUE(out == expected_out) << "output for " << c.data;
-      EXPECT_TRUE(data_grad == expected_data) << "gradient of data " << c.data;
-      EXPECT_TRUE(weight_grad == expected_weight) << "gradient of weights for " << c.data;
+    CompareWithPlainLoops<double>(c);
+    CompareWithPlainLoops<float>(c);
+  }
+}
+
+// Floats take one of several ways, by their sizes.
+TEST(Convolve, AgreesWithPlainLoopsAtAnySizes) {
+  std::mt19937 generator;
+  const auto between = [&](uint32_t low, uint32_t high) -> uint32_t {
+    return low + generator() % (high - low + 1);
+  };
+  for (int i = 0; i < 300; ++i) {
+    const uint32_t images = between(1, 2), groups = between(1, 2), most = i % 2 == 0 ? 2 : 10;
+    Case c = {{images, groups * between(1, most), 0, 0},
+              {images, groups * between(1, most), 0, 0},
+              groups,
+              Shape(2),
+              Shape(2),
+              Shape(2),
+              Shape(2)};
+    for (int axis : {0, 1}) {
+      c.kernel[axis] = between(1, 4), c.stride[axis] = between(1, 3);
+      c.dilate[axis] = between(1, 3), c.pad[axis] = between(0, 4);
+      const int32_t spare = 2 * c.pad[axis] - (c.kernel[axis] - 1) * c.dilate[axis] - 1;
+      c.data[axis + 2] = std::max(1, -spare) + between(0, axis == 0 ? 12 : 50);
+      c.out[axis + 2] = (c.data[axis + 2] + spare) / c.stride[axis] + 1;
     }
+    SCOPED_TRACE(testing::Message() << c.kernel << c.stride << c.dilate << c.pad);
+    CompareWithPlainLoops<float>(c);
   }
 }
 

@@ -1,0 +1,499 @@
+// A thread copies a band of lines into its cache, laid out so that each weight meets one run of
+// memory: with the zeros of the padding between the lines, and with a stride of n as n planes that
+// hold every nth cell. The results for all lines are then one long row, a sum of moved runs, which
+// is computed in registers. What that row has between the lines is thrown away.
+#include "operator/kernel/convolve_direct.h"
+
+#include <kestro/parallel.h>
+#include <vexil/reduce.h>
+#include <vexil/vector.h>
+
+#include <algorithm>
+#include <numeric>
+#include <vector>
+
+namespace quorvel {
+namespace op {
+namespace direct {
+namespace {
+
+using namespace vexil::vector;
+
+/*! \brief Filters that are computed at once: three vectors of each fill the registers. */
+constexpr size_t kFilters = kRegisters / 4;
+/*! \brief Floats of a band that many filters read from the second cache, or one from the first. */
+constexpr size_t kLargeBand = 96 << 10, kSmallBand = 4 << 10;
+
+size_t DivideUp(size_t a, size_t b) { return (a + b - 1) / b; }
+size_t WholeVectors(size_t floats) { return DivideUp(floats, kLanes) * kLanes; }
+
+/*! \brief Result i along an axis is made of the cells i * stride + tap * dilate + first. */
+struct Axis {
+  ptrdiff_t in, out, kernel, stride, dilate, first;
+  /*! \brief The results go to every `step`th cell from `phase` on, of `cells` in all. */
+  ptrdiff_t phase = 0, step = 1, cells = out;
+
+  // A tap reads one plane, moved by some cells.
+  ptrdiff_t Plane(ptrdiff_t tap) const { return tap * dilate + first - Shift(tap) * stride; }
+  ptrdiff_t Shift(ptrdiff_t tap) const {
+    const ptrdiff_t cell = tap * dilate + first;
+    return (cell < 0 ? cell - stride + 1 : cell) / stride;
+  }
+  /*! \brief How many more cells of a plane are read than there are results. */
+  ptrdiff_t Halo() const { return kernel == 0 ? 0 : Shift(kernel - 1) - Shift(0); }
+  /*! \brief Tap i reads the same plane as tap i % Planes(). */
+  ptrdiff_t Planes() const { return std::min(kernel, stride / std::gcd(stride, dilate)); }
+  /*! \brief The cells of the image in the plane of a tap. */
+  ptrdiff_t Cells(ptrdiff_t tap) const { return (in - Plane(tap) + stride - 1) / stride; }
+  /*! \brief From one line to the next. The zeros behind a line also stand before the next one. */
+  ptrdiff_t Pitch() const {
+    const ptrdiff_t before = -Shift(0), behind = out + Halo() - before - (in + stride - 1) / stride;
+    return out + Halo() - std::clamp<ptrdiff_t>(std::min(before, behind), 0, Halo());
+  }
+};
+
+Axis ForwardAxis(const ConvolutionAxis& axis) {
+  const auto number = [](size_t size) { return static_cast<ptrdiff_t>(size); };
+  return {number(axis.in),     number(axis.out),    number(axis.kernel),
+          number(axis.stride), number(axis.dilate), -number(axis.pad)};
+}
+
+/*!
+ * \brief How the cells of one phase, every stride-th one, get their gradients: by a convolution of
+ *  the output's gradient with the taps that read them, backwards.
+ */
+struct BackwardAxis : Axis {
+  /*! \brief Its tap i is tap `last - i * gap` of the layer. */
+  ptrdiff_t last, gap;
+
+  BackwardAxis(const Axis& forward, ptrdiff_t phase)
+      : Axis{forward.out,
+             (forward.in - phase + forward.stride - 1) / forward.stride,
+             0,
+             1,
+             forward.dilate / std::gcd(forward.stride, forward.dilate),
+             0,
+             phase,
+             forward.stride,
+             forward.in},
+        last(forward.kernel - 1),
+        gap(forward.stride / std::gcd(forward.stride, forward.dilate)) {
+    while (last >= 0 && forward.Plane(last) != phase) --last;
+    if (last < 0) return;
+    kernel = last / gap + 1;
+    first = -forward.Shift(last);
+  }
+};
+
+/*! \brief to[i] = from[i * step] */
+inline void Gather(float* to, const float* from, size_t step, size_t count) {
+  size_t i = 0;
+  if (step == 1) {
+    for (; i + kLanes <= count; i += kLanes) Store(to + i, Load(from + i));
+    if (i < count) StoreFirst(to + i, LoadFirst(from + i, count - i), count - i);
+  } else if (step == 2) {
+    for (; i + kLanes < count; i += kLanes, from += 2 * kLanes) {
+      Store(to + i, EvenLanes(Load(from), Load(from + kLanes)));
+    }
+    const size_t rest = 2 * (count - i) - 1, low = std::min(rest, kLanes);
+    StoreFirst(to + i, EvenLanes(LoadFirst(from, low), LoadFirst(from + low, rest - low)),
+               count - i);
+  } else {
+    for (; i < count; ++i) to[i] = from[i * step];
+  }
+}
+
+/*! \brief to[i * step] = or += from[i] + bias. `from` has room for whole vectors. */
+inline void Scatter(bool add, float* to, size_t step, const float* from, float bias, size_t count) {
+  if (step != 1) {
+    for (size_t i = 0; i < count; ++i, to += step)
+      *to = add ? *to + (from[i] + bias) : from[i] + bias;
+    return;
+  }
+  size_t i = 0;
+  for (; i + kLanes <= count; i += kLanes) {
+    const Floats values = Load(from + i) + bias;
+    Store(to + i, add ? Load(to + i) + values : values);
+  }
+  if (i == count) return;
+  const Floats values = Load(from + i) + bias;
+  StoreFirst(to + i, add ? LoadFirst(to + i, count - i) + values : values, count - i);
+}
+
+/*! \brief Some lines of the results of one group in one image. */
+struct Band {
+  /*! \brief The image times the number of groups, plus the group. */
+  size_t group;
+  ptrdiff_t line, lines;
+};
+
+/*! \brief A convolution, cut into bands, and how these lie in the cache. */
+struct Layout {
+  const Axis y, x;
+  const size_t images, groups;
+  /*! \brief Those of one group. */
+  const size_t channels, filters;
+  /*! \brief The weights of a filter. */
+  const size_t rows = channels * y.kernel * x.kernel;
+  /*! \brief With so few filters, each is computed alone. */
+  const bool alone = filters <= 2;
+  const ptrdiff_t pitch = x.Pitch();
+  const size_t planes = channels * y.Planes() * x.Planes();
+  /*! \brief The bands of an image, and the lines of the largest. */
+  size_t bands, lines;
+
+  /*! \brief Makes bands that fit into the cache, and that some threads can share evenly. */
+  Layout(const Axis& y, const Axis& x, size_t images, size_t groups, size_t channels,
+         size_t filters, size_t threads)
+      : y(y), x(x), images(images), groups(groups), channels(channels), filters(filters) {
+    // Short bands throw away more, and copy the lines of their halos more often.
+    const size_t halo = y.Halo();
+    const auto lines_of = [&](size_t vectors) {
+      return std::max(DivideUp(vectors * kLanes, pitch), halo);
+    };
+    const size_t fit = (alone ? kSmallBand : kLargeBand) / pitch / std::max<size_t>(planes, 1);
+    bands = DivideUp(y.out, std::max(fit, lines_of(6) + halo) - halo);
+    if (AllBands() < 4 * threads) {
+      const size_t even = threads / std::gcd(threads, images * groups);
+      bands = std::max(bands, std::min(DivideUp(bands, even) * even, y.out / lines_of(6)));
+    }
+    lines = DivideUp(y.out, bands);
+  }
+
+  size_t AllBands() const { return images * groups * bands; }
+  Band BandAt(size_t index) const {
+    if (bands == 1) return {index, 0, y.out};
+    const ptrdiff_t line = index % bands * y.out / bands;
+    return {index / bands, line, ptrdiff_t((index % bands + 1) * y.out / bands) - line};
+  }
+  /*! \brief The floats of a row of results. */
+  size_t RowSize(size_t lines) const { return WholeVectors((lines - 1) * pitch + x.out); }
+  /*! \brief An odd number of vectors, so that planes don't fight over a few places in the cache. */
+  size_t PlaneSize() const {
+    return WholeVectors(RowSize(lines) + y.Halo() * pitch + x.Halo()) | kLanes;
+  }
+
+  /*! \brief Whether little is thrown away, and a band isn't far too large for the cache. */
+  bool IsEconomical() const {
+    const double kept = double(y.out) * x.out / (double(bands) * RowSize(lines));
+    const double cells = double(planes) * (lines + y.Halo()) * pitch;
+    return (alone ? 16 * kept >= 1 : kept >= 0.6) && cells <= 4 * kLargeBand;
+  }
+};
+
+/*! \brief Copies bands into the cache, and knows where each weight's run begins there. */
+class Bands {
+ public:
+  explicit Bands(const Layout& layout)
+      : l_(layout), plane_size_(layout.PlaneSize()), offsets_(layout.rows) {
+    const Axis &y = l_.y, &x = l_.x;
+    const ptrdiff_t y_planes = y.Planes(), x_planes = x.Planes();
+    for (ptrdiff_t i = 0; i < y_planes * x_planes; ++i) {
+      const ptrdiff_t down = i / x_planes, across = i % x_planes;
+      const ptrdiff_t left = std::max<ptrdiff_t>(x.Shift(0), 0);
+      const ptrdiff_t right = std::min(x.Shift(0) + l_.pitch, x.Cells(across));
+      parts_.push_back({y.Plane(down) * x.in + x.Plane(across) + left * x.stride, left - x.Shift(0),
+                        right - left, y.Cells(down)});
+    }
+    const size_t taps = y.kernel * x.kernel;
+    for (size_t i = 0; i < std::min(taps, l_.rows); ++i) {
+      const ptrdiff_t down = i / x.kernel, across = i % x.kernel;
+      offsets_[i] = (down % y_planes * x_planes + across % x_planes) * plane_size_ +
+                    (y.Shift(down) - y.Shift(0)) * l_.pitch + x.Shift(across) - x.Shift(0);
+    }
+    for (size_t i = taps; i < l_.rows; ++i)
+      offsets_[i] = offsets_[i - taps] + parts_.size() * plane_size_;
+  }
+
+  /*! \brief The floats that a band takes. */
+  size_t size() const { return l_.planes * plane_size_; }
+  const uint32_t* offsets() const { return offsets_.data(); }
+
+  void Copy(const Band& band, const float* data, float* plane) const {
+    const ptrdiff_t step = l_.x.stride, pitch = l_.pitch, line_step = l_.y.stride * l_.x.in;
+    const ptrdiff_t channel_size = l_.y.in * l_.x.in, plane_size = plane_size_;
+    // The lines of the planes that the band reads, and the first one below the padding.
+    const ptrdiff_t top = band.line + top_, bottom = top + band.lines + halo_;
+    const ptrdiff_t first = std::max<ptrdiff_t>(top, 0);
+    const ptrdiff_t length = std::min(bottom * line_step, channel_size) - first * line_step;
+    const size_t ahead = DivideUp(1024, std::max<ptrdiff_t>(length, 1));
+    data += band.group * l_.channels * channel_size + first * line_step;
+    for (size_t c = 0; c < l_.channels; ++c, data += channel_size) {
+      // It may lie in the cache of another core.
+      if (c + ahead < l_.channels) {
+        for (ptrdiff_t i = 0; i < length; i += 16)
+          __builtin_prefetch(data + ahead * channel_size + i);
+      }
+      for (const Part part : parts_) {
+        for (ptrdiff_t i = 0; i < plane_size; i += kLanes) Store(plane + i, Floats{});
+        const ptrdiff_t lines = part.count > 0 ? std::min(bottom, part.lines) - first : 0;
+        const ptrdiff_t to = (first - top) * pitch + part.to;
+        if (lines > 0 && step == 1 && part.count == pitch && line_step == pitch) {
+          Gather(plane + to, data + part.from, 1, lines * pitch);
+        } else {
+          for (ptrdiff_t i = 0; i < lines; ++i) {
+            Gather(plane + to + i * pitch, data + part.from + i * line_step, step, part.count);
+          }
+        }
+        plane += plane_size;
+      }
+    }
+  }
+
+ private:
+  /*! \brief The part of a channel in one plane: `count` cells of each of its `lines`. */
+  struct Part {
+    ptrdiff_t from, to, count, lines;
+  };
+
+  const Layout& l_;
+  const size_t plane_size_;
+  const ptrdiff_t top_ = l_.y.Shift(0), halo_ = l_.y.Halo();
+  std::vector<Part> parts_;
+  std::vector<uint32_t> offsets_;
+};
+
+/*! \brief The rows of results of some filters over one band. */
+template <size_t filters>
+struct Product {
+  const float* weights[filters];
+  size_t rows;
+  const uint32_t* offsets;
+  const float* band;
+  /*! \brief Rows of `size` floats. */
+  float* results;
+  size_t size;
+  /*! \brief Where they will go. That memory is fetched while they are computed. */
+  float* targets[filters];
+
+  /*! \brief Computes the results from `begin` on, in tiles of up to `vectors`. */
+  template <size_t vectors>
+  void Compute(size_t begin = 0) const {
+    for (; begin + vectors * kLanes <= size; begin += vectors * kLanes) {
+      // Two smaller tiles are faster than a large one and a single vector.
+      if (vectors > 2 && begin + (vectors + 1) * kLanes == size) break;
+      ComputeTile<vectors>(begin);
+    }
+    if constexpr (vectors > 1) Compute<(vectors + 1) / 2>(begin);
+  }
+
+  template <size_t vectors>
+  [[gnu::noinline]] void ComputeTile(size_t begin) const {
+    for (float* target : targets) {
+      for (size_t i = 0; i < vectors * kLanes; i += 16) __builtin_prefetch(target + begin + i, 1);
+    }
+    // Unrolled, so that all sums stay in registers.
+    Floats sums[filters][vectors] = {};
+    for (size_t row = 0; row < rows; ++row) {
+      const float* const run = band + begin + offsets[row];
+      Floats cells[vectors];
+#pragma GCC unroll 8
+      for (size_t v = 0; v < vectors; ++v) cells[v] = Load(run + v * kLanes);
+#pragma GCC unroll 8
+      for (size_t f = 0; f < filters; ++f) {
+        const Floats weight = Repeat(weights[f][row]);
+#pragma GCC unroll 8
+        for (size_t v = 0; v < vectors; ++v) sums[f][v] = MultiplyAdd(weight, cells[v], sums[f][v]);
+      }
+    }
+    float* to = results + begin;
+    const size_t stride = size;
+#pragma GCC unroll 8
+    for (size_t f = 0; f < filters; ++f, to += stride) {
+#pragma GCC unroll 8
+      for (size_t v = 0; v < vectors; ++v) Store(to + v * kLanes, sums[f][v]);
+    }
+  }
+};
+
+/*! \brief Temporary space that begins where a vector should. */
+float* AlignedSpace(const Resource& resource, size_t size) {
+  const auto address = reinterpret_cast<uintptr_t>(resource.get_space<float>(size + kLanes));
+  return reinterpret_cast<float*>(DivideUp(address, sizeof(Floats)) * sizeof(Floats));
+}
+
+/*! \brief The floats that a thread of Slide needs. */
+size_t SlideSpace(const Layout& l) {
+  return l.planes * l.PlaneSize() + kFilters * l.RowSize(l.lines) + kLanes;
+}
+
+/*! \brief Slides `at_once` filters at a time over all bands. */
+template <size_t at_once>
+void Slide(const Layout& l, const float* data, const float* weight, const float* bias, bool add,
+           float* out, float* space) {
+  const Bands bands(l);
+  const Axis &y = l.y, &x = l.x;
+  const size_t threads = kestro::MaxThreads(), space_size = SlideSpace(l);
+  // Where bands are few, several tasks share the filters of each. But each may have to copy the
+  // band, which takes as long as some dozen weights for each cell.
+  const size_t blocks = DivideUp(l.filters, at_once);
+  const size_t shares = std::min(blocks, std::clamp<size_t>(l.filters * y.kernel * x.kernel / 128,
+                                                            DivideUp(threads, l.AllBands()),
+                                                            DivideUp(8 * threads, l.AllBands())));
+  const ptrdiff_t line_step = y.step * x.cells, plane = y.cells * x.cells;
+  const bool one_run = x.step == 1 && l.pitch == x.out && line_step == x.out;
+  struct alignas(64) Held {
+    size_t band = SIZE_MAX;
+  };
+  std::vector<Held> held(shares > 1 ? threads : 0);
+
+  kestro::ParallelTasks(l.AllBands() * shares, [&](size_t task, size_t slot) {
+    const size_t index = task / shares, share = task % shares;
+    const Band band = l.BandAt(index);
+    float* const copy = space + slot * space_size;
+    if (shares == 1 || std::exchange(held[slot].band, index) != index) bands.Copy(band, data, copy);
+
+    Product<at_once> product = {
+        {}, l.rows, bands.offsets(), copy, copy + bands.size(), l.RowSize(band.lines), {}};
+    const size_t first = band.group % l.groups * l.filters;
+    float* const corner =
+        out + band.group * l.filters * plane + (band.line * y.step + y.phase) * x.cells + x.phase;
+    const ptrdiff_t lines = one_run ? 1 : band.lines, width = one_run ? band.lines * x.out : x.out;
+    const ptrdiff_t step = x.step, pitch = l.pitch;
+    for (size_t block = share * blocks / shares; block < (share + 1) * blocks / shares; ++block) {
+      const size_t filter = block * at_once, count = std::min(at_once, l.filters - filter);
+      for (size_t f = 0; f < at_once; ++f) {
+        // The last filter fills up its block.
+        product.weights[f] = weight + (first + filter + std::min(f, count - 1)) * l.rows;
+        product.targets[f] = corner + (filter + std::min(f, count - 1)) * plane;
+      }
+      product.template Compute<at_once == 1 ? 8 : 3>();
+      for (size_t f = 0; f < count; ++f) {
+        const float offset = bias == nullptr ? 0 : bias[first + filter + f];
+        const float* const from = product.results + f * product.size;
+        float* const to = product.targets[f];
+        for (ptrdiff_t i = 0; i < lines; ++i)
+          Scatter(add, to + i * line_step, step, from + i * pitch, offset, width);
+      }
+    }
+  });
+}
+
+void Slide(const Layout& l, const float* data, const float* weight, const float* bias, bool add,
+           float* out, float* space) {
+  (l.alone ? Slide<1> : Slide<kFilters>)(l, data, weight, bias, add, out, space);
+}
+
+Layout ForwardLayout(const ConvolutionSizes& s, size_t threads) {
+  return {ForwardAxis(s.axes[1]), ForwardAxis(s.axes[2]), s.images, s.groups,
+          s.channels / s.groups,  s.filters / s.groups,   threads};
+}
+
+/*! \brief With short vectors, as in a build for any processor, the BLAS multiplies faster. */
+bool Suits(const Layout& layout) { return layout.IsEconomical() && (layout.alone || kLanes >= 8); }
+
+bool IsFlat(const ConvolutionSizes& s) {
+  const ConvolutionAxis& depth = s.axes[0];
+  return depth.in == 1 && depth.kernel == 1 && depth.pad == 0 &&
+         s.channels * s.filters * s.plane() != 0;
+}
+
+}  // namespace
+
+bool Convolve(const ConvolutionSizes& sizes, const float* data, const float* weight,
+              const float* bias, bool add, float* out, const Resource& space) {
+  // Each result is the same sum however the bands are cut, but unfolding gives another. So that
+  // choice does not look at the threads.
+  if (!IsFlat(sizes) || !Suits(ForwardLayout(sizes, 1))) return false;
+  const Layout layout = ForwardLayout(sizes, kestro::MaxThreads());
+  Slide(layout, data, weight, bias, add, out,
+        AlignedSpace(space, kestro::MaxThreads() * SlideSpace(layout)));
+  return true;
+}
+
+bool ConvolveDataGradient(const ConvolutionSizes& sizes, const float* out_grad, const float* weight,
+                          bool add, float* data_grad, const Resource& resource) {
+  if (!IsFlat(sizes)) return false;
+  const Axis y = ForwardAxis(sizes.axes[1]), x = ForwardAxis(sizes.axes[2]);
+  const size_t channels = sizes.channels / sizes.groups, filters = sizes.filters / sizes.groups;
+  // Each phase is a pass over the whole gradient.
+  if (y.stride > std::min<ptrdiff_t>(y.in, 2) || x.stride > std::min<ptrdiff_t>(x.in, 2))
+    return false;
+  const auto for_each_phase = [&](size_t threads, const auto& body) {
+    for (ptrdiff_t i = 0; i < y.stride * x.stride; ++i) {
+      const BackwardAxis down(y, i / x.stride), across(x, i % x.stride);
+      body(down, across,
+           Layout(down, across, sizes.images, sizes.groups, filters, channels, threads));
+    }
+  };
+  bool suits = channels <= 2 || channels >= kFilters;
+  for_each_phase(1, [&](const Axis&, const Axis&, const Layout& l) { suits &= Suits(l); });
+  if (!suits) return false;
+
+  const size_t threads = kestro::MaxThreads(), taps = sizes.taps();
+  for_each_phase(threads, [&](const BackwardAxis& down, const BackwardAxis& across,
+                              const Layout& l) {
+    float* const space = AlignedSpace(resource, threads * SlideSpace(l) + sizes.channels * l.rows);
+    // The weights of the phase, with channels and filters in each other's place.
+    float* const turned = space + threads * SlideSpace(l);
+    kestro::ParallelForMeasured(sizes.channels, 8, [&](size_t begin, size_t end) {
+      for (size_t c = begin; c < end; ++c) {
+        const float* from = weight + (c / channels * filters * channels + c % channels) * taps;
+        float* to = turned + c * l.rows;
+        for (size_t f = 0; f < filters; ++f, from += channels * taps) {
+          for (ptrdiff_t i = down.last; i >= 0; i -= down.gap) {
+            for (ptrdiff_t k = across.last; k >= 0; k -= across.gap) *to++ = from[i * x.kernel + k];
+          }
+        }
+      }
+    });
+    Slide(l, out_grad, turned, nullptr, add, data_grad, space);
+  });
+  return true;
+}
+
+bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad, const float* data,
+                            bool add, float* weight_grad, const Resource& resource) {
+  if (!IsFlat(sizes)) return false;
+  // Each band has sums of its own, so the bands don't depend on the threads.
+  const Layout l = ForwardLayout(sizes, 1);
+  const size_t size = sizes.filters * l.rows, parts = l.images * l.bands;
+  if (!l.alone || !Suits(l) || parts * size > sizes.images * sizes.channels * sizes.plane())
+    return false;
+  const Bands bands(l);
+  const size_t space_size = bands.size() + l.RowSize(l.lines), threads = kestro::MaxThreads();
+  float* const all_space = AlignedSpace(resource, threads * space_size + parts * size);
+  float* const all_sums = all_space + threads * space_size;
+  kestro::ParallelTasks(l.AllBands(), [&](size_t index, size_t slot) {
+    const Band band = l.BandAt(index);
+    float *const copy = all_space + slot * space_size, *const grad = copy + bands.size();
+    bands.Copy(band, data, copy);
+    const size_t length = l.RowSize(band.lines), width = l.x.out, pitch = l.pitch;
+    const size_t part = band.group / l.groups * l.bands + index % l.bands;
+    float* sums = all_sums + part * size + band.group % l.groups * l.filters * l.rows;
+    for (size_t f = 0; f < l.filters; ++f, sums += l.rows) {
+      // The gradient as a row of results, with zeros between its lines.
+      const float* const from =
+          out_grad + ((band.group * l.filters + f) * l.y.out + band.line) * width;
+      for (size_t i = 0; i < length; i += kLanes) Store(grad + i, Floats{});
+      for (ptrdiff_t i = 0; i < band.lines; ++i)
+        Gather(grad + i * pitch, from + i * width, 1, width);
+      constexpr size_t kRows = 9;
+      for (size_t row = 0; row < l.rows; row += kRows) {
+        const size_t count = std::min(kRows, l.rows - row);
+        const float* runs[kRows];
+        for (size_t k = 0; k < kRows; ++k)
+          runs[k] = copy + bands.offsets()[row + std::min(k, count - 1)];
+        Floats products[kRows] = {};
+        for (size_t i = 0; i < length; i += kLanes) {
+          const Floats values = Load(grad + i);
+#pragma GCC unroll 9
+          for (size_t k = 0; k < kRows; ++k)
+            products[k] = MultiplyAdd(values, Load(runs[k] + i), products[k]);
+        }
+#pragma GCC unroll 9
+        for (size_t k = 0; k < kRows; ++k) {
+          if (k < count) sums[row + k] = Sum(products[k]);
+        }
+      }
+    }
+  });
+  const uint32_t columns = vexil::ToDimension(size);
+  vexil::Reduce<vexil::red::sum>(add, zorbel::TShape{1, columns}, weight_grad,
+                                 zorbel::TShape{vexil::ToDimension(parts), columns}, all_sums);
+  return true;
+}
+
+}  // namespace direct
+}  // namespace op
+}  // namespace quorvel
