@@ -240,7 +240,8 @@ class CustomOpProp : public OperatorProperty {
   }
 
   static inline std::mutex registry_mutex_;
-  static inline std::map<std::string, CustomOpPropCreator> registry_;
+  // Never destroyed, like all registries.
+  static inline auto& registry_ = *new std::map<std::string, CustomOpPropCreator>;
 
   KwArgs kwargs_;
   Filled<CustomOpPropInfo> info_;

@@ -545,8 +545,8 @@ class SimpleOpRegEntryImpl final : public SimpleOpRegEntry {
 }  // namespace
 
 SimpleOpRegistry* SimpleOpRegistry::Get() {
-  static SimpleOpRegistry registry;
-  return &registry;
+  static auto* const registry = new SimpleOpRegistry;  // It lasts as long as what it registers.
+  return registry;
 }
 
 SimpleOpRegEntry& SimpleOpRegistry::__REGISTER_OR_FIND__(const char* name) {

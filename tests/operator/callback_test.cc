@@ -1,5 +1,6 @@
 // The operators whose bodies a binding supplies. All of this also runs with the other two engines.
 
+#include <malloc.h>
 #include <quorvel/operator.h>
 
 #include <atomic>
@@ -454,6 +455,28 @@ TEST(CustomCallbacks, UseTheThreadsOfEarlierOnesAgain) {
     EXPECT_OK(QVNDArrayWaitAll());
   }
   EXPECT_LE(threads, kAtOnce);
+}
+
+TEST(CustomCallbacks, MayOutlastThePatienceOfTheExit) {
+  if (IsNaive()) GTEST_SKIP();
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exit_at_work = [] {
+    mallopt(M_PERTURB, 0xa5);  // so that a use of freed memory shows
+    Binding binding("Custom");
+    std::atomic<bool> begun{false};
+    binding.forward = [&](const Pass& pass) -> bool {
+      while (true) {
+        InvokeInto("clip", {pass.arrays[0]}, pass.arrays[2], {{"a_min", "0"}, {"a_max", "1"}});
+        QVNDArrayWaitToRead(pass.arrays[2]);
+        begun = true;
+      }
+    };
+    const Bound net = binding.Bind();
+    net.executor->Forward(false);
+    while (!begun) std::this_thread::yield();
+    std::exit(7);
+  };
+  EXPECT_EXIT(exit_at_work(), ::testing::ExitedWithCode(7), "");
 }
 
 TEST(CustomCallbacks, ComeFromTheLatestCreatorOfTheirType) {

@@ -330,8 +330,9 @@ class Parameter {
 
   /*! \brief The fields of the struct, for their documentation. */
   static const parameter::ParamManager* __MANAGER__() {
-    static const parameter::ParamManagerSingleton<Struct> inst;
-    return &inst.manager;
+    // Never destroyed: threads may parse while the process exits.
+    static const auto* const inst = new parameter::ParamManagerSingleton<Struct>;
+    return &inst->manager;
   }
 
  protected:

@@ -33,14 +33,15 @@ namespace kestro {
 
 /*!
  * \brief The entries of one type, by name. Static initialisers fill it while the library loads;
- *  afterwards it is only read, without a lock.
+ *  afterwards it is only read, without a lock. It is never destroyed: threads may read it while the
+ *  process exits.
  */
 template <typename EntryType>
 class Registry {
  public:
   static Registry* Get() {
-    static Registry inst;
-    return &inst;
+    static auto* const inst = new Registry;
+    return inst;
   }
 
   /*! \brief Makes the entry of a new name. */

@@ -25,8 +25,8 @@ struct OpManager {
   std::unordered_map<std::string, Group> groups;
 
   static OpManager& Global() {
-    static OpManager inst;
-    return inst;
+    static auto* const inst = new OpManager;  // It lasts as long as the operators.
+    return *inst;
   }
 };
 
