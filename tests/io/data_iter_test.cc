@@ -19,8 +19,8 @@ using quorvel::NDArray;
 using KeyValues = kestro::parameter::KeyValues;
 using Iterator = std::unique_ptr<quorvel::IIterator<DataBatch>>;
 
-const DataIteratorReg& Find(const std::string& name) {
-  return *kestro::Registry<DataIteratorReg>::Get()->Find(name);
+const DataIteratorReg& Find(std::string_view name) {
+  return *kestro::Registry<DataIteratorReg>::Get()->Find(std::string(name));
 }
 
 Iterator Create(const std::string& name, const KeyValues& kwargs) {

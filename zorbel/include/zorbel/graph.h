@@ -11,6 +11,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -32,8 +33,8 @@ class Graph {
 
   /*! \brief The value of an attribute, which must exist and be of this type. */
   template <typename T>
-  const T& GetAttr(const std::string& attr_name) const {
-    const auto it = attrs.find(attr_name);
+  const T& GetAttr(std::string_view attr_name) const {
+    const auto it = attrs.find(std::string(attr_name));
     CHECK(it != attrs.end()) << "Cannot find attribute " << attr_name << " in the graph";
     return kestro::get<T>(std::as_const(*it->second));
   }

@@ -12,6 +12,7 @@
 #include <cstdint>
 #include <functional>
 #include <string>
+#include <string_view>
 #include <typeinfo>
 #include <utility>
 #include <vector>
@@ -117,7 +118,7 @@ class Op {
   static const Op* Get(const std::string& name);
   /*! \brief The values of an attribute. The table never moves, so callers keep the reference. */
   template <typename T>
-  static const OpMap<T>& GetAttr(const std::string& attr_name);
+  static const OpMap<T>& GetAttr(std::string_view name);
 
  private:
   friend class kestro::Registry<Op>;
@@ -178,7 +179,8 @@ Op& Op::set_attr(const std::string& attr_name, T value, int plevel) {
 }
 
 template <typename T>
-const OpMap<T>& Op::GetAttr(const std::string& attr_name) {
+const OpMap<T>& Op::GetAttr(std::string_view name) {
+  const std::string attr_name(name);
   const OpMap<T>* map = nullptr;
   UpdateAttrMap(attr_name, [&](kestro::any* pmap) {
     if (pmap->empty()) *pmap = OpMap<T>(attr_name);
