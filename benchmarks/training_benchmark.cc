@@ -100,10 +100,10 @@ struct Product {
 template <typename Gemm>
 void Multiply(const Product& p, bool input_grad, Gemm gemm, const float* a, const float* b,
               float* out) {
-  gemm(false, true, p.rows, p.columns, p.inner, a, p.inner, b, p.inner, false, out, p.columns);
-  gemm(true, false, p.columns, p.inner, p.rows, a, p.columns, b, p.inner, false, out, p.inner);
+  gemm(false, true, p.rows, p.columns, p.inner, a, p.inner, b, p.inner, false, out, p.columns, 1);
+  gemm(true, false, p.columns, p.inner, p.rows, a, p.columns, b, p.inner, false, out, p.inner, 1);
   if (!input_grad) return;
-  gemm(false, false, p.rows, p.inner, p.columns, a, p.columns, b, p.inner, false, out, p.inner);
+  gemm(false, false, p.rows, p.inner, p.columns, a, p.columns, b, p.inner, false, out, p.inner, 1);
 }
 
 void RunProducts(benchmark::State& state, const std::vector<Product>& products) {
