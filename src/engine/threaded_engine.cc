@@ -18,7 +18,7 @@ namespace {
 void DropReference(ThreadedOpr* opr) {
   if (opr->references.load(std::memory_order_acquire) == 1 ||
       opr->references.fetch_sub(1, std::memory_order_acq_rel) == 1) {
-    common::PoolDelete(opr, opr->capacity * sizeof(ThreadedVar*));
+    common::PoolDelete(opr, (opr->size() + opr->unused) * sizeof(ThreadedVar*));
   }
 }
 
@@ -32,41 +32,50 @@ void EndOf(OprBlock* block) {
   }
 }
 
-bool Contains(VarList vars, Var* var) {
-  return std::find(vars.begin(), vars.end(), var) != vars.end();
+/*! \brief Whether a variable that is read may be listed again. Few are compared, many suspected. */
+bool MayRepeatReads(ThreadedOpr* opr) {
+  if (opr->size() > 8) return true;
+  ThreadedVar** const vars = opr->vars();
+  bool repeats = false;
+  for (size_t i = 0; i < opr->reads; ++i) {
+    for (size_t j = i + 1; j < opr->size(); ++j) repeats |= vars[i] == vars[j];
+  }
+  return repeats;
 }
 
-using OwnedOpr = std::unique_ptr<ThreadedOpr, void (*)(ThreadedOpr*)>;
-
 /*!
- * \brief Gives an operation one place at each of its variables.
+ * \brief Leaves an operation one place at each of its variables.
  *
  * A second one would wait for the first if that is a write, or if another thread's write came in
  * between.
  */
+void DropRepeatedReads(ThreadedOpr* opr) {
+  ThreadedVar **const reads = opr->vars(), **const writes = reads + opr->reads;
+  std::sort(reads, writes);
+  const auto is_read = [&](ThreadedVar* var) { return std::binary_search(reads, writes, var); };
+  ThreadedVar** const updated = std::partition(writes, writes + opr->writes, is_read);
+  const auto is_updated = [&](ThreadedVar* var) { return std::count(writes, updated, var) != 0; };
+  ThreadedVar** const end = std::remove_if(reads, std::unique(reads, writes), is_updated);
+  if (end != writes) std::copy(writes, writes + opr->writes, end);
+  opr->unused = writes - end;
+  opr->reads = end - reads;
+  opr->updates = updated - writes;
+}
+
+using OwnedOpr = std::unique_ptr<ThreadedOpr, void (*)(ThreadedOpr*)>;
+
 OwnedOpr NewThreadedOpr(Engine::AsyncFunction fn, FnProperty prop, VarList reads, VarList writes) {
-  const size_t listed = reads.size() + writes.size();
-  auto* opr =
-      common::PoolNew<ThreadedOpr>(listed * sizeof(ThreadedVar*), std::move(fn), prop, listed);
-  ThreadedVar **const begin = opr->vars(), **end = begin;
-  const auto append = [&end](Var* var) {
-    // The worker that used them last has them in its cache; this fetches all at the same time.
-    __builtin_prefetch(var, 1);
-    *end++ = static_cast<ThreadedVar*>(var);
-  };
-  for (Var* var : reads) {
-    if (!Contains(writes, var)) append(var);
+  auto* opr = common::PoolNew<ThreadedOpr>((reads.size() + writes.size()) * sizeof(ThreadedVar*),
+                                           std::move(fn), prop, reads.size(), writes.size());
+  ThreadedVar** vars = opr->vars();
+  for (VarList list : {reads, writes}) {
+    for (Var* var : list) {
+      // The worker that used them last has them in its cache; this fetches all at the same time.
+      __builtin_prefetch(var, 1);
+      *vars++ = static_cast<ThreadedVar*>(var);
+    }
   }
-  const bool has_updates = begin + reads.size() != end;
-  if (end - begin > 2) std::sort(begin, end);
-  end = std::unique(begin, end);
-  opr->reads = end - begin;
-  opr->writes = writes.size();
-  for (Var* var : writes) append(var);
-  if (has_updates) {
-    const auto is_read = [&](Var* var) { return Contains(reads, var); };
-    opr->updates = std::partition(begin + opr->reads, end, is_read) - (begin + opr->reads);
-  }
+  if (reads.size() != 0 && MayRepeatReads(opr)) DropRepeatedReads(opr);
   return OwnedOpr(opr, DropReference);
 }
 

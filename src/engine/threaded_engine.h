@@ -57,24 +57,24 @@ class ThreadedVar : public Var {
 
 /*! \brief A function with its variables. These lie behind it in memory, the ones it reads first. */
 struct ThreadedOpr : Opr {
-  ThreadedOpr(Engine::AsyncFunction fn, FnProperty prop, size_t capacity) noexcept
-      : fn(std::move(fn)), prop(prop), capacity(capacity) {}
+  ThreadedOpr(Engine::AsyncFunction fn, FnProperty prop, size_t reads, size_t writes) noexcept
+      : fn(std::move(fn)), prop(prop), reads(reads), writes(writes) {}
 
   size_t size() const { return reads + writes; }
   ThreadedVar** vars() { return reinterpret_cast<ThreadedVar**>(this + 1); }
 
   Engine::AsyncFunction fn;
   FnProperty prop;
-  /*! \brief The variable that is freed when the operation ends. */
-  ThreadedVar* deletes = nullptr;
-  /*! \brief How many variables there is room for. */
-  uint32_t capacity;
-  uint32_t reads = 0;
-  uint32_t writes = 0;
   /*! \brief How many of those that it writes, the first ones, it also computes from. */
   uint32_t updates = 0;
+  /*! \brief The variable that is freed when the operation ends. */
+  ThreadedVar* deletes = nullptr;
+  size_t reads;
+  size_t writes;
   /*! \brief The pushes that have not ended, and one for the owner if there is one. */
   std::atomic<int> references{1};
+  /*! \brief Room behind the variables, left by those that were listed again. */
+  uint32_t unused = 0;
 };
 
 /*! \brief One push of an operation. Its dependencies lie behind it in memory. */
@@ -120,7 +120,7 @@ class ThreadedEngine : public Engine {
   void WaitForAll() override;
   void Stop() override;
 
-  /*! \brief Fails if a variable is listed more than once. Pushes do not take the time. */
+  /*! \brief Fails if a variable is listed more than once. */
   static void CheckDuplicate(VarList const_vars, VarList mutable_vars);
 
   /*! \brief Runs an operation whose turn has come. */
