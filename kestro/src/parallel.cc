@@ -1,8 +1,10 @@
 // One pool of threads helps with the loops of all callers. Networks run loops of some ten
 // microseconds one after another, and each line of memory that goes from one core to another takes
-// up to one. So helpers stay awake between loops, and share as few lines as they can.
+// up to a microsecond. So helpers stay awake between loops, and share as few lines as they can.
+#include <kestro/logging.h>
 #include <kestro/parallel.h>
 #include <omp.h>
+#include <pthread.h>
 
 #include <algorithm>
 #include <atomic>
@@ -17,6 +19,7 @@
 namespace kestro {
 
 int MaxThreads() {
+  // With more, the pieces of a loop might not fit into a ticket.
   static const int threads = std::clamp(omp_get_max_threads(), 1, 1024);
   return threads;
 }
@@ -74,27 +77,30 @@ class Board {
              (loop.count - 1) / loop.piece + 1;
   }
 
-  /*! \brief Runs what is left of an offer. A thread that is late, even by many loops, finds
-   * nothing. */
+  /*!
+   * \brief Runs what is left of an offer.
+   *
+   * Tickets only grow, so a thread that is late, even by many loops, gets none. One that gets a
+   * ticket may read the loop: Finish waits for its piece.
+   */
   void Help(Ticket offer, size_t slot) {
-    const Ticket none = offer - offer % kPieces;
+    const Ticket base = offer - offer % kPieces;
     for (size_t k = 0; k < spans_.size(); ++k) {
       const size_t i = (slot + k) % spans_.size();
-      const Ticket begin = none + Begin(offer, i), end = none + Begin(offer, i + 1);
+      const Ticket begin = base + Begin(offer, i), end = base + Begin(offer, i + 1);
       Span& span = spans_[i];
       // Nobody resets a span: what an earlier loop has left there lies before its beginning.
       Ticket seen = span.next.load(std::memory_order_relaxed);
       for (Ticket next; (next = std::max(seen, begin)) < end;) {
         if (!span.next.compare_exchange_weak(seen, next + 1, std::memory_order_relaxed)) continue;
-        RunPiece(next - none, slot);
+        RunPiece(next - base, slot);
         span.finished.fetch_add(1, std::memory_order_release);
         seen = next + 1;
       }
     }
   }
 
-  /*! \brief Waits for the pieces that others have taken, gives the board up, and reports failure.
-   */
+  /*! \brief Waits for the pieces that others took, gives the board up, and reports failure. */
   void Finish() {
     const Ticket offer = offer_.load(std::memory_order_relaxed);
     for (size_t i = 0; i < spans_.size(); ++i) {
@@ -117,10 +123,11 @@ class Board {
  private:
   struct alignas(128) Span {
     std::atomic<Ticket> next{0};
-    /*! \brief Pieces of all loops so far. */
+    /*! \brief Counts on from loop to loop, like `offered_`. */
     std::atomic<uint64_t> finished{0};
   };
 
+  /*! \brief The first piece of a span. Rounded up, so that the caller has the first of few. */
   size_t Begin(Ticket offer, size_t span) const {
     return (offer % kPieces * span + spans_.size() - 1) / spans_.size();
   }
@@ -144,6 +151,7 @@ class Board {
 
   // The caller's own.
   alignas(128) std::atomic<bool> reserved_{false};
+  /*! \brief For each span, the pieces of all loops so far. */
   std::vector<uint64_t> offered_ = std::vector<uint64_t>(MaxThreads());
 };
 
@@ -157,7 +165,8 @@ class Pool {
 
   bool IsAwake() const { return sleepers_.load(std::memory_order_relaxed) == 0; }
 
-  /*! \brief The caller works on its own loop alone, so that a loop within a loop ends in time. */
+  /*! \brief The caller helps with no other loop, and needs no helper: it may do all pieces itself.
+   */
   void Run(const Loop& loop) {
     for (Board& board : boards_) {
       if (!board.Reserve()) continue;
@@ -175,10 +184,23 @@ class Pool {
   static constexpr size_t kBoards = 8;
 
   Pool() {
-    for (int slot = 1; slot < MaxThreads(); ++slot) std::thread(&Pool::Serve, this, slot).detach();
+    // A forked process has no helpers, and waking them could block it for ever.
+    static std::atomic<int>& sleepers = sleepers_;
+    pthread_atfork(nullptr, nullptr, [] { sleepers = 0; });
+    for (int slot = 1; slot < MaxThreads(); ++slot) {
+      try {
+        std::thread(&Pool::Serve, this, slot).detach();
+      } catch (const std::exception& error) {
+        LOG(WARNING) << "Loops run on " << slot << " of " << MaxThreads()
+                     << " threads: " << error.what();
+        break;
+      }
+    }
   }
 
   void WakeOne() {
+    // The offer is stored before this load, and a sleeper is counted before it looks for offers.
+    // All four are sequentially consistent, so at least one side sees the other.
     if (sleepers_ == 0) return;
     // Whoever has decided to sleep does so before this gets the lock.
     std::unique_lock(mutex_).unlock();
@@ -199,7 +221,7 @@ class Pool {
         wake_.wait(lock, find_offer);
         --sleepers_;
         lock.unlock();
-        // Waking takes time, which the caller shouldn't spend on all.
+        // Waking takes time, so the caller wakes one helper and each of them two more.
         WakeOne();
         WakeOne();
       }

@@ -1,7 +1,11 @@
 #include <gtest/gtest.h>
 #include <kestro/parallel.h>
+#include <pthread.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <atomic>
+#include <cstdlib>
 #include <future>
 #include <stdexcept>
 #include <thread>
@@ -19,8 +23,8 @@ TEST(ParallelFor, VisitsEachElementOnce) {
 
 TEST(ParallelFor, BringsAnExceptionToItsCaller) {
   EXPECT_THROW(kestro::ParallelFor(1000, 1,
-                                   [](size_t begin, size_t) {
-                                     if (begin > 500) throw std::runtime_error("late");
+                                   [](size_t, size_t end) {
+                                     if (end > 500) throw std::runtime_error("late");
                                    }),
                std::runtime_error);
   std::atomic<size_t> visited{0};
@@ -44,6 +48,38 @@ TEST(ParallelFor, ServesLoopsWithinLoopsOfManyCallers) {
     }));
   }
   for (auto& all_once : callers) EXPECT_TRUE(all_once.get());
+}
+
+TEST(ParallelFor, DoesWithoutThreadsThatCannotBeMade) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto run = [] {
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, size_t{1} << 60);
+    pthread_setattr_default_np(&attributes);
+    std::atomic<int> visited{0};
+    kestro::ParallelFor(100, 1, [&](size_t begin, size_t end) { visited += end - begin; });
+    std::_Exit(visited);
+  };
+  EXPECT_EXIT(run(), ::testing::ExitedWithCode(100), "");
+}
+
+TEST(ParallelFor, GoesOnInAForkedProcess) {
+  const auto loop = [] { kestro::ParallelFor(100, 1, [](size_t, size_t) {}); };
+  for (int round = 0; round < 30; ++round) {
+    // The fork comes while helpers wake up or fall asleep.
+    loop();
+    std::this_thread::sleep_for(std::chrono::microseconds(30 * round));
+    const pid_t child = fork();
+    if (child == 0) {
+      alarm(10);
+      for (int i = 0; i < 30; ++i) loop();
+      std::_Exit(0);
+    }
+    int status = -1;
+    waitpid(child, &status, 0);
+    ASSERT_EQ(status, 0);
+  }
 }
 
 TEST(ParallelTasks, WakesAllThreadsAndGivesEachASlotOfItsOwn) {
