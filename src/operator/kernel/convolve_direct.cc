@@ -9,7 +9,10 @@
 #include <vexil/vector.h>
 
 #include <algorithm>
+#include <atomic>
+#include <cmath>
 #include <numeric>
+#include <utility>
 #include <vector>
 
 namespace quorvel {
@@ -33,7 +36,7 @@ struct Axis {
   /*! \brief The results go to every `step`th cell from `phase` on, of `cells` in all. */
   ptrdiff_t phase = 0, step = 1, cells = out;
 
-  // A tap reads one plane, moved by some cells.
+  // For result i, a tap reads cell (i + Shift) * stride + Plane, where 0 <= Plane < stride.
   ptrdiff_t Plane(ptrdiff_t tap) const { return tap * dilate + first - Shift(tap) * stride; }
   ptrdiff_t Shift(ptrdiff_t tap) const {
     const ptrdiff_t cell = tap * dilate + first;
@@ -47,6 +50,7 @@ struct Axis {
   ptrdiff_t Cells(ptrdiff_t tap) const { return (in - Plane(tap) + stride - 1) / stride; }
   /*! \brief From one line to the next. The zeros behind a line also stand before the next one. */
   ptrdiff_t Pitch() const {
+    // The zeros that are read on either side of a line.
     const ptrdiff_t before = -Shift(0), behind = out + Halo() - before - (in + stride - 1) / stride;
     return out + Halo() - std::clamp<ptrdiff_t>(std::min(before, behind), 0, Halo());
   }
@@ -67,25 +71,25 @@ struct BackwardAxis : Axis {
   ptrdiff_t last, gap;
 
   BackwardAxis(const Axis& forward, ptrdiff_t phase)
-      : Axis{forward.out,
-             (forward.in - phase + forward.stride - 1) / forward.stride,
-             0,
-             1,
-             forward.dilate / std::gcd(forward.stride, forward.dilate),
-             0,
+      : Axis{/*in=*/forward.out,
+             /*out=*/(forward.in - phase + forward.stride - 1) / forward.stride,
+             /*kernel=*/0,
+             /*stride=*/1,
+             /*dilate=*/forward.dilate / std::gcd(forward.stride, forward.dilate),
+             /*first=*/0,
              phase,
-             forward.stride,
-             forward.in},
+             /*step=*/forward.stride,
+             /*cells=*/forward.in},
         last(forward.kernel - 1),
         gap(forward.stride / std::gcd(forward.stride, forward.dilate)) {
     while (last >= 0 && forward.Plane(last) != phase) --last;
-    if (last < 0) return;
+    if (last < 0) return;  // No tap reads these cells.
     kernel = last / gap + 1;
     first = -forward.Shift(last);
   }
 };
 
-/*! \brief to[i] = from[i * step] */
+/*! \brief to[i] = from[i * step], for at least one i. */
 inline void Gather(float* to, const float* from, size_t step, size_t count) {
   size_t i = 0;
   if (step == 1) {
@@ -148,14 +152,13 @@ struct Layout {
       : y(y), x(x), images(images), groups(groups), channels(channels), filters(filters) {
     // Short bands throw away more, and copy the lines of their halos more often.
     const size_t halo = y.Halo();
-    const auto lines_of = [&](size_t vectors) {
-      return std::max(DivideUp(vectors * kLanes, pitch), halo);
-    };
+    const size_t least_lines = std::max(DivideUp(6 * kLanes, pitch), halo);
     const size_t fit = (alone ? kSmallBand : kLargeBand) / pitch / std::max<size_t>(planes, 1);
-    bands = DivideUp(y.out, std::max(fit, lines_of(6) + halo) - halo);
+    bands = DivideUp(y.out, std::max(fit, least_lines + halo) - halo);
     if (AllBands() < 4 * threads) {
+      // With a multiple of so many bands, all threads get the same number.
       const size_t even = threads / std::gcd(threads, images * groups);
-      bands = std::max(bands, std::min(DivideUp(bands, even) * even, y.out / lines_of(6)));
+      bands = std::max(bands, std::min(DivideUp(bands, even) * even, y.out / least_lines));
     }
     lines = DivideUp(y.out, bands);
   }
@@ -216,10 +219,10 @@ class Bands {
     const ptrdiff_t top = band.line + top_, bottom = top + band.lines + halo_;
     const ptrdiff_t first = std::max<ptrdiff_t>(top, 0);
     const ptrdiff_t length = std::min(bottom * line_step, channel_size) - first * line_step;
+    // Channels are fetched some 1024 floats before their turn: another core may have them.
     const size_t ahead = DivideUp(1024, std::max<ptrdiff_t>(length, 1));
     data += band.group * l_.channels * channel_size + first * line_step;
     for (size_t c = 0; c < l_.channels; ++c, data += channel_size) {
-      // It may lie in the cache of another core.
       if (c + ahead < l_.channels) {
         for (ptrdiff_t i = 0; i < length; i += 16)
           __builtin_prefetch(data + ahead * channel_size + i);
@@ -241,7 +244,11 @@ class Bands {
   }
 
  private:
-  /*! \brief The part of a channel in one plane: `count` cells of each of its `lines`. */
+  /*!
+   * \brief The part of a channel in one plane: `count` cells of each of its `lines`.
+   *
+   * The first is cell `from` of the channel, and goes to place `to` of its line in the plane.
+   */
   struct Part {
     ptrdiff_t from, to, count, lines;
   };
@@ -332,6 +339,7 @@ void Slide(const Layout& l, const float* data, const float* weight, const float*
                                                             DivideUp(8 * threads, l.AllBands())));
   const ptrdiff_t line_step = y.step * x.cells, plane = y.cells * x.cells;
   const bool one_run = x.step == 1 && l.pitch == x.out && line_step == x.out;
+  // The band that each slot has copied last.
   struct alignas(64) Held {
     size_t band = SIZE_MAX;
   };
@@ -448,12 +456,14 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
   // Each band has sums of its own, so the bands don't depend on the threads.
   const Layout l = ForwardLayout(sizes, 1);
   const size_t size = sizes.filters * l.rows, parts = l.images * l.bands;
+  // Those sums shall take no more room than the data.
   if (!l.alone || !Suits(l) || parts * size > sizes.images * sizes.channels * sizes.plane())
     return false;
   const Bands bands(l);
   const size_t space_size = bands.size() + l.RowSize(l.lines), threads = kestro::MaxThreads();
   float* const all_space = AlignedSpace(resource, threads * space_size + parts * size);
   float* const all_sums = all_space + threads * space_size;
+  std::atomic<bool> has_nan{false};
   kestro::ParallelTasks(l.AllBands(), [&](size_t index, size_t slot) {
     const Band band = l.BandAt(index);
     float *const copy = all_space + slot * space_size, *const grad = copy + bands.size();
@@ -486,8 +496,13 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
           if (k < count) sums[row + k] = Sum(products[k]);
         }
       }
+      if (std::any_of(sums, sums + l.rows, [](float sum) { return std::isnan(sum); }))
+        has_nan = true;
     }
   });
+  // The zeros between the lines meet cells that a weight does not. If one of those is not finite,
+  // only unfolding keeps it out of the sum.
+  if (has_nan) return false;
   const uint32_t columns = vexil::ToDimension(size);
   vexil::Reduce<vexil::red::sum>(add, zorbel::TShape{1, columns}, weight_grad,
                                  zorbel::TShape{vexil::ToDimension(parts), columns}, all_sums);

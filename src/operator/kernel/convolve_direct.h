@@ -2,7 +2,8 @@
  * \file convolve_direct.h
  * \brief The passes of convolve.h without unfolding, for float32 and one or two axes.
  *
- * Each returns false, and does nothing, for sizes at which unfolding is faster.
+ * Each returns false, and does nothing, for sizes at which unfolding is faster. So does the
+ * gradient of the weights if it comes upon a NaN.
  */
 #pragma once
 

@@ -1,5 +1,6 @@
 #include "operator/kernel/convolve.h"
 
+#include <limits>
 #include <random>
 #include <vector>
 
@@ -141,6 +142,16 @@ TEST(Convolve, AgreesWithPlainLoopsAtAnySizes) {
     SCOPED_TRACE(testing::Message() << c.kernel << c.stride << c.dilate << c.pad);
     CompareWithPlainLoops<float>(c);
   }
+}
+
+TEST(Convolve, KeepsAnInfiniteCellFromWeightsThatDoNotMeetIt) {
+  const Resource space = ResourceManager::Get()->Request({}, ResourceRequest::kTempSpace);
+  const ConvolutionSizes sizes({1, 1, 5, 5}, {1, 1, 4, 4}, 1, {2, 2}, {1, 1}, {1, 1}, {0, 0});
+  constexpr float kInfinity = std::numeric_limits<float>::infinity();
+  std::vector<float> data(25, 1), grad(16, 1), weight_grad(4, 1);
+  data[4] = kInfinity;  // the upper right corner
+  ConvolveWeightGradient(sizes, grad.data(), data.data(), true, weight_grad.data(), space);
+  EXPECT_EQ(weight_grad, (std::vector<float>{17, kInfinity, 17, 17}));
 }
 
 }  // namespace
