@@ -1,4 +1,5 @@
 #include <kestro/io.h>
+#include <kestro/iostream.h>
 #include <quorvel/c_api.h>
 #include <zorbel/c_api.h>
 #include <zorbel/op.h>
@@ -238,10 +239,8 @@ int QVSymbolCreateFromJSON(const char* json, QVSymbolHandle* out) {
 int QVSymbolCreateFromFile(const char* fname, QVSymbolHandle* out) {
   return Guard([&] {
     const auto stream = kestro::Stream::Create(CHECK_NOTNULL(fname), "r");
-    std::string json;
-    char buffer[4096];
-    while (const size_t size = stream->Read(buffer, sizeof(buffer))) json.append(buffer, size);
-    ReturnObject(LoadSymbol(std::move(json)), out);
+    kestro::istream text(stream.get());
+    ReturnObject(LoadSymbol(std::string(std::istreambuf_iterator<char>(text), {})), out);
   });
 }
 

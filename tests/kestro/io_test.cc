@@ -1,4 +1,5 @@
 #include <kestro/io.h>
+#include <kestro/iostream.h>
 #include <kestro/memory_io.h>
 
 #include <cstdint>
@@ -138,4 +139,41 @@ TEST(FileStream, ReportsLostData) {
   const std::unique_ptr<Stream> directory = Stream::Create("/tmp", "r");
   char c;
   EXPECT_ERROR(directory->Read(&c, 1), "Is a directory");
+}
+
+TEST(StandardStream, CarriesTextThroughBuffersOfAnySize) {
+  for (size_t size : {1, 3, 1024}) {
+    std::string first, second;
+    MemoryStringStream a(&first), b(&second);
+    {
+      kestro::ostream out(&a, size);
+      out << 12 << " \xff\xff\xff\xff " << 0.5;
+      out.set_stream(&b);
+      EXPECT_EQ(out.bytes_written(), 11u);
+      out << "next";
+    }
+    EXPECT_EQ(first, "12 \xff\xff\xff\xff 0.5");
+    a.Seek(0);
+    b.Seek(0);
+    kestro::istream in(&a, size);
+    int number;
+    std::string word;
+    in >> number >> word;
+    EXPECT_EQ(number, 12);
+    EXPECT_EQ(word, "\xff\xff\xff\xff");
+    in.set_stream(&b);
+    in >> word;
+    EXPECT_EQ(word, "next");
+    EXPECT_TRUE(in.eof());
+  }
+}
+
+TEST(StandardStream, PassesFailuresOn) {
+  char byte;
+  MemoryFixedSizeStream small(&byte, 1);
+  kestro::ostream out(&small);
+  EXPECT_THROW(out << "too long" << std::flush, kestro::Error);
+  const std::unique_ptr<Stream> directory = Stream::Create("/tmp", "r");
+  kestro::istream in(directory.get());
+  EXPECT_ERROR(in >> byte, "Is a directory");
 }
