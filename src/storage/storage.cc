@@ -5,8 +5,11 @@
 #include <cstdlib>
 #include <deque>
 #include <iterator>
+#include <memory>
 #include <mutex>
 #include <new>
+
+#include "common/lazy_alloc_array.h"
 
 namespace quorvel {
 namespace {
@@ -104,21 +107,37 @@ class HostStorage : public Storage {
       default:
         LOG(FATAL) << "Unimplemented device " << static_cast<int>(ctx.dev_type);
     }
+    used_cpus_.Get(ctx.dev_id, [] { return std::make_unique<Used>(); });
     if (size >= LargeBlocks::kMinSize) return {large_.Alloc(size), size, ctx};
     void* block;
     if (posix_memalign(&block, kAlignment, size) != 0) throw std::bad_alloc();
     return {block, size, ctx};
   }
   void Free(Handle handle) override {
+    CheckUsed(handle.ctx);
     if (handle.size >= LargeBlocks::kMinSize) {
       large_.Free(handle.dptr, handle.size);
     } else {
-      DirectFree(handle);
+      std::free(handle.dptr);
     }
   }
-  void DirectFree(Handle handle) override { std::free(handle.dptr); }
+  void DirectFree(Handle handle) override {
+    CheckUsed(handle.ctx);
+    std::free(handle.dptr);
+  }
 
  private:
+  /*! \brief The mark of a device that has been asked for memory. All share one heap. */
+  struct Used {};
+
+  void CheckUsed(Context ctx) {
+    const auto none = [] { return std::unique_ptr<Used>(); };
+    if (ctx.dev_type != Context::kCPU || used_cpus_.Get(ctx.dev_id, none) == nullptr) {
+      LOG(FATAL) << "Cannot Free space to a device you have not allocated";
+    }
+  }
+
+  common::LazyAllocArray<Used> used_cpus_;
   LargeBlocks large_;
 };
 

@@ -44,5 +44,16 @@ TEST(Storage, RefusesOtherDevices) {
   EXPECT_ERROR(Storage::Get()->Alloc(1, Context{Context::kCPU, -1}), "dev_id >= 0 (-1 vs. 0)");
 }
 
+TEST(Storage, TakesNothingBackForADeviceThatGaveNothing) {
+  Storage* storage = Storage::Get();
+  const Storage::Handle block = storage->Alloc(1, Context{Context::kCPU, 700});
+  for (Context ctx : {Context{Context::kGPU, 700}, Context{Context::kCPU, 701}}) {
+    const char* error = "Cannot Free space to a device you have not allocated";
+    EXPECT_ERROR(storage->Free({block.dptr, block.size, ctx}), error);
+    EXPECT_ERROR(storage->DirectFree({block.dptr, block.size, ctx}), error);
+  }
+  storage->Free(block);
+}
+
 }  // namespace
 }  // namespace quorvel
