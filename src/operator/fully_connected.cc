@@ -53,6 +53,7 @@ class FullyConnectedOp : public Operator {
                 const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
                 const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
                 const std::vector<TBlob>& aux_states) override {
+    CHECK_NE(req[kWeight], kWriteInplace) << "cannot write weight inplace";
     const TShape data = Samples(in_data[kData].shape_), out = Samples(out_grad[0].shape_);
     const DType* const grad = out_grad[0].dptr<DType>();
     if (req[kWeight] != kNullOp) {

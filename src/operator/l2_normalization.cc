@@ -110,6 +110,7 @@ class L2NormalizationProp
 
   bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
                   std::vector<TShape>* aux_shape) const override {
+    CHECK_EQ(in_shape->size(), 1U) << "L2Normalization layer only accepts data as input";
     const TShape dshape = in_shape->at(0);
     if (dshape.ndim() == 0) return false;
     TShape norm = {dshape[0]};

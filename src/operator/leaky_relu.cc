@@ -145,6 +145,11 @@ class LeakyReLUProp
 
   bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
                   std::vector<TShape>* aux_shape) const override {
+    if (param_.act_type == kPReLU) {
+      CHECK_EQ(in_shape->size(), 2U) << "Input:[data, gamma]";
+    } else {
+      CHECK_EQ(in_shape->size(), 1U) << "Input:[data]";
+    }
     if (!LayerProperty::InferShape(in_shape, out_shape, aux_shape)) return false;
     const TShape& data = in_shape->at(0);
     CHECK_GE(data.ndim(), 2U) << "Input data should have samples and channels";

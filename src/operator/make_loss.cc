@@ -44,6 +44,7 @@ class MakeLossOp : public Operator {
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
                const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
                const std::vector<TBlob>& aux_states) override {
+    CHECK_EQ(in_data.size(), 1U) << "MakeLoss can only be used to one input";
     IdentityCompute({}, ctx, in_data, req, out_data);
   }
 

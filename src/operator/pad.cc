@@ -155,6 +155,7 @@ class PadProp : public MovesElements<Float32Only<LayerProperty<PadProp, PadParam
 
   bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
                   std::vector<TShape>* aux_shape) const override {
+    CHECK_EQ(in_shape->size(), 1U) << "Can only be one input to symbol.";
     TShape shape = in_shape->at(0);
     if (shape.ndim() == 0) return false;
     CHECK_GE(param_.pad_width.ndim(), 2 * shape.ndim())

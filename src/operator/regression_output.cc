@@ -50,6 +50,8 @@ class RegressionOutputOp : public Operator {
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
                const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
                const std::vector<TBlob>& aux_states) override {
+    CHECK_EQ(in_data.size(), 2U) << "RegressionOutputOp Input: [data, label]";
+    CHECK_EQ(out_data.size(), 1U) << "RegressionOutputOp Output: [output]";
     Elementwise<typename Kind::Output, float>(req[0], out_data[0], in_data[kData]);
   }
 

@@ -57,6 +57,9 @@ class RNNProp : public LayerProperty<RNNProp, RNNParam> {
 
   bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
                   std::vector<TShape>* aux_shape) const override {
+    CHECK_EQ(in_shape->size(), ListArguments().size())
+        << (is_lstm() ? "Input:[data, parameters, state, cell_state]"
+                      : "Input:[data, parameters, state]");
     const TShape dshape = in_shape->at(kData);
     if (dshape.ndim() == 0) return false;
     CHECK_EQ(dshape.ndim(), 3U)

@@ -87,6 +87,9 @@ class ROIPoolingOp : public Operator {
                 const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
                 const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
                 const std::vector<TBlob>& aux_states) override {
+    for (int input : {kData, kBox}) {
+      CHECK_NE(req[input], kWriteInplace) << "ROIPooling: Backward doesn't support kWriteInplace.";
+    }
     const TBlob& grad = in_grad[kData];
     CheckImages(in_data[kBox], grad.shape_[0]);
     if (req[kData] == kAddTo) {
@@ -202,6 +205,7 @@ class ROIPoolingProp : public LayerProperty<ROIPoolingProp, ROIPoolingParam> {
 
   bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
                   std::vector<TShape>* aux_shape) const override {
+    CHECK_EQ(in_shape->size(), 2U) << "Input:[data, rois]";
     const TShape dshape = in_shape->at(kData), bshape = in_shape->at(kBox);
     CHECK_EQ(dshape.ndim(), 4U) << "data should be a 4D tensor";
     CHECK_EQ(bshape.ndim(), 2U) << "bbox should be a 2D tensor of shape [batch, 5]";

@@ -56,6 +56,8 @@ class SliceChannelProp : public MovesElements<LayerProperty<SliceChannelProp, Sl
     if (in_shape->at(0).ndim() == 0) return false;
     const uint32_t axis = RealAxis(in_shape->at(0));
     const TShape part = PartOf(in_shape->at(0), axis);
+    CHECK_EQ(static_cast<int>(out_shape->size()), param_.num_outputs)
+        << "Size of output shape mismatch!";
     for (size_t i = 0; i < out_shape->size(); ++i) {
       AssignShape(out_shape, i, part);
       AssignShape(in_shape, 0, WholeOf(part.ndim() == 0 ? part : (*out_shape)[i], axis));

@@ -76,6 +76,8 @@ class SoftmaxOutputOp : public Operator {
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
                const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
                const std::vector<TBlob>& aux_states) override {
+    CHECK_EQ(in_data.size(), 2U) << "SoftmaxOutput Input: [data, label]";
+    CHECK_EQ(out_data.size(), 1U) << "SoftmaxOutput Output: [output]";
     vexil::Softmax(View(out_data[0]), View(in_data[kData]));
   }
 

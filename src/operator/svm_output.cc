@@ -56,6 +56,9 @@ class SVMOutputOp : public Operator {
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
                const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
                const std::vector<TBlob>& aux_states) override {
+    CHECK_EQ(in_data.size(), 2U) << "Expecting [data, label]";
+    CHECK_EQ(out_data.size(), 1U) << "Expecting [output]";
+    CHECK_EQ(req.size(), 1U) << "Expecting output.size() == req.size()";
     IdentityCompute({}, ctx, in_data, req, out_data);
   }
 
@@ -65,6 +68,7 @@ class SVMOutputOp : public Operator {
                 const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
                 const std::vector<TBlob>& aux_states) override {
     const vexil::Shape<2> shape = out_data[0].shape_.FlatTo2D();
+    CHECK_EQ(in_grad[kData].shape_.FlatTo2D(), shape) << "SVMOutputs: shape mismatch";
     const size_t classes = shape[1];
     const DType* const labels = in_data[kLabel].dptr<DType>();
     const DType* const scores = out_data[0].dptr<DType>();

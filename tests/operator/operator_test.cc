@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "operator/infer_shapes.h"
 #include "testing.h"
 
 namespace quorvel {
@@ -61,6 +62,48 @@ TEST(OperatorProperty, MakesALayerOfFloat32WithoutKnowingItsInputs) {
     layer->Init({});
     EXPECT_NE(std::unique_ptr<Operator>(layer->CreateOperator(Context())), nullptr) << name;
     EXPECT_ERROR(layer->CreateOperator(Context{Context::kGPU, 0}), "GPU is not enabled");
+  }
+}
+
+TEST(OperatorProperty, RefusesListsOfAnotherLength) {
+  const struct {
+    const char *name, *params;
+    size_t inputs;
+    const char* error;
+  } cases[] = {
+      {"LeakyReLU", "act_type=prelu", 1, "Input:[data, gamma]"},
+      {"L2Normalization", "", 2, "only accepts data as input"},
+      {"ROIPooling", "pooled_size=(1,1) spatial_scale=1", 1, "Input:[data, rois]"},
+      {"Pad", "mode=edge pad_width=(0,0,0,0,1,1,1,1)", 2, "Can only be one input"},
+      {"SequenceLast", "use_sequence_length=1", 1, "Input:[data, sequence_length]"},
+      {"RNN", "mode=lstm state_size=1 num_layers=1", 3, "state, cell_state]"},
+      {"SliceChannel", "num_outputs=2", 1, "Size of output shape mismatch!"},
+  };
+  for (const auto& c : cases) {
+    Shapes in(c.inputs, {2, 2, 2, 2}), out(1), aux;
+    EXPECT_ERROR(MakeLayer(c.name, c.params)->InferShape(&in, &out, &aux), c.error);
+  }
+}
+
+TEST(Operator, RefusesAGradientInPlaceOfWhatItStillReads) {
+  const struct {
+    const char *name, *params;
+    Shapes in;
+    const char* error;
+  } cases[] = {
+      {"FullyConnected", "num_hidden=1 no_bias=1", {{1, 1}, {1, 1}}, "cannot write weight inplace"},
+      {"ROIPooling",
+       "pooled_size=(1,1) spatial_scale=1",
+       {{1, 1, 1, 1}, {1, 5}},
+       "doesn't support kWriteInplace"},
+  };
+  for (auto c : cases) {
+    std::vector<int> types = {0, 0};
+    const std::unique_ptr<Operator> op(
+        MakeLayer(c.name, c.params)->CreateOperatorEx({}, &c.in, &types));
+    const std::vector<TBlob> blobs(2);
+    EXPECT_ERROR(op->Backward({}, blobs, blobs, blobs, {kWriteTo, kWriteInplace}, blobs, {}),
+                 c.error);
   }
 }
 

@@ -36,6 +36,7 @@ class SequenceProperty : public LayerProperty<Layer, SequenceParam<has_value>> {
 
   bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
                   std::vector<TShape>* aux_shape) const override {
+    CHECK_EQ(in_shape->size(), ListArguments().size()) << "Input:[data, sequence_length]";
     const TShape& dshape = in_shape->at(0);
     CHECK_GT(dshape.ndim(), 2U) << "The data array must be of rank 3 or greater.";
     if (this->param_.use_sequence_length) AssignShape(in_shape, 1, {dshape[1]});

@@ -48,6 +48,7 @@ class MultiBoxDetectionOp : public DetectionOp<T> {
   void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
                const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
                const std::vector<TBlob>& aux_states) override {
+    CHECK_EQ(in_data.size(), 3U) << "Input: [cls_prob, loc_pred, anchor]";
     const TShape& shape = in_data[kClsProb].shape_;
     const size_t classes = shape[1], count = shape[2];
     StoredOutput<T> out(out_data[0], req[0]);
