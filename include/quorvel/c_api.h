@@ -299,18 +299,19 @@ int QVNDArrayLoadFromRawBytes(const void* buf, size_t size, QVNDArrayHandle* out
 /* ---- Operators on arrays ---- */
 
 /*!
- * \brief Runs an operator on arrays.
+ * \brief Runs an operator on arrays, as a network would that does not train.
  * \param op The operator, from ZBGetOpHandle() of zorbel/c_api.h or from
  *           QVSymbolListAtomicSymbolCreators().
  * \param num_inputs Number of inputs.
- * \param inputs The input arrays. Those that the operator updates, such as the moving averages of
- *               BatchNorm, are written.
+ * \param inputs The input arrays. Those that the operator updates, such as the momentum of
+ *               "sgd_mom_update", are written.
  * \param num_outputs Number of outputs: read when `*outputs` is given, else written.
  * \param outputs Where `*outputs` is null, it receives a list of new arrays. Else it is your list
  *                of arrays to write into; they must have the shapes and types of the results, and
  *                may be inputs as well.
  * \param num_params Number of parameters.
- * \param param_keys Their names. The first of equal names counts.
+ * \param param_keys Their names. The first of equal names counts. One that holds the number of
+ *                   inputs may be left out.
  * \param param_vals Their values, written as texts: "0.5", "(2,2)", "True".
  */
 int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandle* inputs,
@@ -547,6 +548,8 @@ int QVSymbolGrad(void);
 
 /*!
  * \brief Sets an attribute of the operator or variable behind a symbol.
+ *
+ * A layer keeps working with the parameters it was made with, whatever is set here.
  * \param symbol A symbol whose outputs all come from one operator.
  * \param key Name of the attribute. "name" renames the operator. "ctx_group" (see
  *            QVExecutorBindX()), "lr_mult", "wd_mult", "force_mirroring" and "mirror_stage" are
@@ -689,6 +692,9 @@ typedef void (*QVExecutorMonitorCallback)(const char* name, QVNDArrayHandle arra
  *
  * The executor keeps using the memory of these arrays, so new input is copied into them; their
  * handles, and the symbol, may be freed.
+ *
+ * "SoftmaxOutput", "Softmax" and "SVMOutput" store their gradient even when asked to add it. The
+ * gradient array of a label is left as it is.
  * \param symbol The symbol.
  * \param device_type QV_CPU.
  * \param device_id Number of the device; a negative one counts as 0.

@@ -92,7 +92,10 @@ const char* ZBGetLastError(void);
  */
 void ZBAPISetLastError(const char* msg);
 
-/* ---- Operators ---- */
+/* ---- Operators ----
+ *
+ * Layers, such as "Convolution", are among them only after the first call of QVListAllOpNames() or
+ * QVSymbolListAtomicSymbolCreators() of quorvel/c_api.h. */
 
 /*!
  * \brief Finds an operator.
@@ -200,6 +203,7 @@ int ZBSymbolGetAttr(ZBSymbolHandle symbol, const char* key, const char** out, in
  * \brief Sets attributes, and so parameters, of the node that the symbol's outputs belong to.
  *
  * Fails when they belong to several nodes, and when the operator does not accept the parameters.
+ * A layer does not look at them: it keeps working with the parameters it was made with.
  * \param symbol The symbol.
  * \param num_param Number of attributes.
  * \param keys Their names; "name" renames the node.
