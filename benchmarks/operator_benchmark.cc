@@ -121,14 +121,15 @@ BENCHMARK_CAPTURE(Convolution, v1_backward, "Convolution_v1", true)->Apply(Squar
 BENCHMARK_CAPTURE(Convolution, transposed, "Deconvolution", false)->Apply(SquareSizes);
 BENCHMARK_CAPTURE(Convolution, transposed_backward, "Deconvolution", true)->Apply(SquareSizes);
 
-// Batch normalisation in training. The bytes are those of one pass: data and output, or data and
+// Batch normalisation. The bytes are those of one pass: data and output, or data and
 // two gradients.
 
-template <bool backward>
+template <bool backward, bool stored_statistics = false>
 void BatchNorm(benchmark::State& state) {
   const TShape shape = {uint32_t(state.range(0)), uint32_t(state.range(1)),
                         uint32_t(state.range(2)), uint32_t(state.range(2))};
-  Layer layer("BatchNorm", {{"fix_gamma", "0"}}, shape);
+  Layer layer("BatchNorm",
+              {{"fix_gamma", "0"}, {"use_global_stats", stored_statistics ? "1" : "0"}}, shape);
   for (auto _ : state) backward ? layer.Backward() : layer.Forward();
   state.SetBytesProcessed(state.iterations() * shape.SizeInBytes(sizeof(float)) * (2 + backward));
 }
@@ -144,6 +145,7 @@ void BatchNormSizes(benchmark::internal::Benchmark* b) {
 }
 BENCHMARK_TEMPLATE(BatchNorm, false)->Apply(BatchNormSizes);
 BENCHMARK_TEMPLATE(BatchNorm, true)->Apply(BatchNormSizes);
+BENCHMARK_TEMPLATE(BatchNorm, false, true)->Apply(BatchNormSizes);
 
 // Pooling with a stride of 2, or over whole images where the kernel is as large. The bytes are
 // those of the data, and of its gradient.

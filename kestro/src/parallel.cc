@@ -263,7 +263,7 @@ void Run(size_t count, size_t grain, Body body, void* context) {
 
 void RunMeasured(size_t count, size_t grain, Body body, void* context) {
   // Helpers take about as long to come.
-  const Microseconds worth_calling(Pool::Get().IsAwake() ? 6 : 30);
+  const Microseconds worth_calling(Pool::Get().IsAwake() ? 3 : 30);
   const auto start = Clock::now();
   size_t done = 0;
   // A look at the clock costs about as much as a few dozen cheap elements, so they become rarer.

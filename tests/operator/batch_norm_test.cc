@@ -55,6 +55,12 @@ TEST(BatchNorm, NormalisesChannelsOfAnyLength) {
     for (double& product : products) product *= count;
     EXPECT_THAT(Read(bound.gradients.at("beta")), Pointwise(DoubleNear(1e-3), sums));
     EXPECT_THAT(Read(bound.gradients.at("gamma")), Pointwise(DoubleNear(1e-3), products));
+
+    Write(bound.inputs.at("moving_mean"), mean);
+    Write(bound.inputs.at("moving_var"), var);
+    Write(bound.executor->outputs()[0], {0});
+    bound.executor->Forward(false);
+    EXPECT_THAT(Read(bound.executor->outputs()[0]), Pointwise(DoubleNear(1e-5), y));
   }
 }
 

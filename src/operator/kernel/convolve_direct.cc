@@ -24,7 +24,7 @@ using namespace vexil::vector;
 
 /*! \brief Filters that are computed at once: three vectors of each fill the registers. */
 constexpr size_t kFilters = kRegisters / 4;
-/*! \brief Floats of a band that many filters read from the second cache, or one from the first. */
+/*! \brief Floats of a band in the second cache of a core, and in the first. */
 constexpr size_t kLargeBand = 96 << 10, kSmallBand = 4 << 10;
 
 size_t DivideUp(size_t a, size_t b) { return (a + b - 1) / b; }
@@ -153,7 +153,9 @@ struct Layout {
     // Short bands throw away more, and copy the lines of their halos more often.
     const size_t halo = y.Halo();
     const size_t least_lines = std::max(DivideUp(6 * kLanes, pitch), halo);
-    const size_t fit = (alone ? kSmallBand : kLargeBand) / pitch / std::max<size_t>(planes, 1);
+    // Each band reads all weights. Where these are few, small bands stay in the first cache.
+    const size_t fit = std::clamp(2 * filters * rows, kSmallBand, kLargeBand) / pitch /
+                       std::max<size_t>(planes, 1);
     bands = DivideUp(y.out, std::max(fit, least_lines + halo) - halo);
     if (AllBands() < 4 * threads) {
       // With a multiple of so many bands, all threads get the same number.
@@ -334,7 +336,7 @@ void Slide(const Layout& l, const float* data, const float* weight, const float*
   // Where bands are few, several tasks share the filters of each. But each may have to copy the
   // band, which takes as long as some dozen weights for each cell.
   const size_t blocks = DivideUp(l.filters, at_once);
-  const size_t shares = std::min(blocks, std::clamp<size_t>(l.filters * y.kernel * x.kernel / 128,
+  const size_t shares = std::min(blocks, std::clamp<size_t>(l.filters * y.kernel * x.kernel / 32,
                                                             DivideUp(threads, l.AllBands()),
                                                             DivideUp(8 * threads, l.AllBands())));
   const ptrdiff_t line_step = y.step * x.cells, plane = y.cells * x.cells;

@@ -1,7 +1,7 @@
 #include "operator/kernel/normalize.h"
 
 #include <kestro/parallel.h>
-#include <vexil/vexil.h>
+#include <vexil/reduce.h>
 
 #include <algorithm>
 #include <cmath>
@@ -149,6 +149,21 @@ void Normalization::Forward(bool measure, const std::vector<TBlob>& in_data, OpR
   const float* const beta = in_data[kBeta].dptr<float>();
   float* const result = out.dptr<float>();
   const double count = static_cast<double>(images * positions);
+  const auto slope_of = [&](size_t c) { return gamma[c % scales] / std::sqrt(var[c] + eps); };
+  if (!measure && positions >= 32 && req != kNullOp) {
+    // With nothing to sum, threads take the planes in the order in which the layers around do.
+    return WithSaver(req, [&](auto saver) {
+      kestro::ParallelFor(images * channels, 4096 / positions + 1, [&](size_t plane, size_t end) {
+        for (; plane < end; ++plane) {
+          const size_t c = plane % channels, last = (plane + 1) * positions;
+          const float center = mean[c], slope = slope_of(c), shift = beta[c % scales];
+          VEXIL_INDEPENDENT
+          for (size_t i = plane * positions; i < last; ++i)
+            saver.Apply(result[i], (data[i] - center) * slope + shift);
+        }
+      });
+    });
+  }
   Strip::ForEach(*this, [&](const Strip& strip) {
     alignas(64) Row<float> center, slope, shift;
     if (measure) {
@@ -172,7 +187,7 @@ void Normalization::Forward(bool measure, const std::vector<TBlob>& in_data, OpR
     }
     if (req == kNullOp) return;
     strip.SetAll(center, [&](size_t c) { return mean[c]; });
-    strip.SetAll(slope, [&](size_t c) { return gamma[c % scales] / std::sqrt(var[c] + eps); });
+    strip.SetAll(slope, slope_of);
     strip.SetAll(shift, [&](size_t c) { return beta[c % scales]; });
     WithSaver(req, [&](auto saver) {
       strip.ForEachRow([&](size_t offset, size_t width) {
