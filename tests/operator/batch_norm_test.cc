@@ -58,7 +58,7 @@ TEST(BatchNorm, NormalisesChannelsOfAnyLength) {
 
     Write(bound.inputs.at("moving_mean"), mean);
     Write(bound.inputs.at("moving_var"), var);
-    Write(bound.executor->outputs()[0], {0});
+    Write(bound.executor->outputs()[0], x);
     bound.executor->Forward(false);
     EXPECT_THAT(Read(bound.executor->outputs()[0]), Pointwise(DoubleNear(1e-5), y));
   }
