@@ -336,14 +336,23 @@ Tensor<cpu, N, DType> inplace_reshape(const Tensor<cpu, from, DType>& src, const
 /*! \brief The output of a loop into a view. */
 template <typename Saver, int N, typename DType>
 loop::Output MakeOutput(const TRValue<expr::ViewExp<N, DType>, cpu, N, DType>& target) {
-  return {const_cast<Strided<DType>*>(&target.self().Elements()), sizeof(DType),
+  const Strided<DType>& elements = target.self().Elements();
+  if (elements.positions.dims == 1 && elements.positions.step[0] == 1) {
+    return loop::MakeOutput<Saver>(target.self().dptr_);
+  }
+  return {const_cast<Strided<DType>*>(&elements), sizeof(DType),
           [](void* data, size_t begin, size_t count, const void* values) {
             const DType* value = static_cast<const DType*>(values);
             static_cast<const Strided<DType>*>(data)->ForEachRun(
                 begin, count, [&](const DType* run, ptrdiff_t step, size_t n) {
                   DType* const out = const_cast<DType*>(run);
-                  for (size_t i = 0; i < n; ++i) {
-                    Saver::Apply(out[static_cast<ptrdiff_t>(i) * step], value[i]);
+                  if (step == 1) {
+                    VEXIL_INDEPENDENT
+                    for (size_t i = 0; i < n; ++i) Saver::Apply(out[i], value[i]);
+                  } else {
+                    for (size_t i = 0; i < n; ++i) {
+                      Saver::Apply(out[static_cast<ptrdiff_t>(i) * step], value[i]);
+                    }
                   }
                   value += n;
                 });
