@@ -32,7 +32,7 @@ void* Context(F& body) {
 /*!
  * \brief Calls body(begin, end) for ranges that together cover [0, count), on several threads.
  *
- * No range is shorter than `grain` unless `count` is, and up to `grain` elements run on the calling
+ * No range but the last is shorter than `grain`, and up to `grain` elements run on the calling
  * thread alone. How the ranges are cut depends on the number of threads: a sum that must not depend
  * on it runs over blocks of its own choosing. An exception of a body reaches the caller.
  */
