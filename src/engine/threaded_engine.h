@@ -64,15 +64,16 @@ struct ThreadedOpr : Opr {
   ThreadedVar** vars() { return reinterpret_cast<ThreadedVar**>(this + 1); }
 
   Engine::AsyncFunction fn;
-  FnProperty prop;
-  /*! \brief How many of those that it writes, the first ones, it also computes from. */
-  uint32_t updates = 0;
   /*! \brief The variable that is freed when the operation ends. */
   ThreadedVar* deletes = nullptr;
-  size_t reads;
-  size_t writes;
+  FnProperty prop;
   /*! \brief The pushes that have not ended, and one for the owner if there is one. */
   std::atomic<int> references{1};
+  // Narrow, so that an operation on three variables fits into one line of the cache.
+  uint32_t reads;
+  uint32_t writes;
+  /*! \brief How many of those that it writes, the first ones, it also computes from. */
+  uint32_t updates = 0;
   /*! \brief Room behind the variables, left by those that were listed again. */
   uint32_t unused = 0;
 };
