@@ -26,7 +26,7 @@ void BM_Push(benchmark::State& state) {
   const Arrays arrays;
   int64_t pushed = 0;
   for (auto _ : state) {
-    engine->PushSync([arrays](RunContext) { benchmark::DoNotOptimize(arrays); }, Context(), {a, b},
+    engine->PushSync([arrays](RunContext) { benchmark::DoNotOptimize(&arrays); }, Context(), {a, b},
                      {c});
     if (++pushed % 1000 == 0) {
       state.PauseTiming();

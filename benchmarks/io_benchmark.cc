@@ -85,7 +85,7 @@ void BM_CSVParser(benchmark::State& state) {
   const std::string& path = CSVFile();
   for (auto _ : state) {
     const auto parser = kestro::Parser<unsigned>::Create(path, 0, 1, "csv");
-    while (parser->Next()) benchmark::DoNotOptimize(parser->Value());
+    while (parser->Next()) benchmark::DoNotOptimize(&parser->Value());
   }
   SetBytes(state, path);
 }

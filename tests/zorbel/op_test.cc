@@ -9,9 +9,7 @@ using zorbel::Op;
 
 namespace {
 
-Op& Register(const std::string& name) {
-  return kestro::Registry<Op>::Get()->__REGISTER_OR_GET__(name);
-}
+Op& Register(const char* name) { return kestro::Registry<Op>::Get()->__REGISTER_OR_GET__(name); }
 
 }  // namespace
 
@@ -38,7 +36,8 @@ TEST(Op, KeepsTheAttributeOfTheHighestLevel) {
 }
 
 TEST(Op, IsFoundByItsNameAndAliases) {
-  const Op& op = Register("_test_alias").add_alias("_test_other_name");
+  Op& op = Register("_test_alias");
+  op.add_alias("_test_other_name");
   EXPECT_EQ(Op::Get("_test_alias"), &op);
   EXPECT_EQ(Op::Get("_test_other_name"), &op);
   EXPECT_THROW(Op::Get("_test_no_name"), kestro::Error);
