@@ -1,6 +1,6 @@
 #include "ndarray/copy.h"
 
-#include <vexil/vexil.h>
+#include <vexil/map.h>
 
 #include <cstring>
 #include <memory>

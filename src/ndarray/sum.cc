@@ -1,6 +1,6 @@
 #include "ndarray/sum.h"
 
-#include <vexil/vexil.h>
+#include <vexil/map.h>
 
 #include <algorithm>
 

@@ -1,4 +1,5 @@
-#include <vexil/vexil.h>
+#include <vexil/map.h>
+#include <vexil/math.h>
 
 #include <algorithm>
 #include <cmath>

@@ -1,5 +1,6 @@
 // Updates of weights: each makes one pass over its arrays.
-#include <vexil/vexil.h>
+#include <vexil/map.h>
+#include <vexil/math.h>
 
 #include <cmath>
 #include <limits>
