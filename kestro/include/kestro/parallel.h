@@ -10,6 +10,9 @@ namespace kestro {
 /*! \brief Threads that one loop may use: as many as the OpenMP runtime would take by default. */
 int MaxThreads();
 
+/*! \brief How many pieces of size `b` cover `a`. */
+constexpr size_t DivideUp(size_t a, size_t b) { return (a + b - 1) / b; }
+
 namespace parallel {
 
 using Body = void (*)(void* context, size_t begin, size_t end);

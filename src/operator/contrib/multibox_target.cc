@@ -1,5 +1,5 @@
 #include <vexil/math.h>
-#include <vexil/rank.h>
+#include <vexil/score.h>
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,4 @@
-#include <vexil/rank.h>
+#include <vexil/score.h>
 
 #include <algorithm>
 #include <cmath>

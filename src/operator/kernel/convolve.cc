@@ -12,6 +12,7 @@ namespace quorvel {
 namespace op {
 namespace {
 
+using kestro::DivideUp;
 using zorbel::TShape;
 
 // The unfolded matrix has a row for each channel and kernel position, and a column for each
@@ -24,8 +25,6 @@ constexpr size_t kFilters = 256;
 /*! \brief Enough tasks to keep all threads busy. It does not depend on their number, since that
  *  must not change the result. */
 constexpr size_t kTasks = 32;
-
-size_t DivideUp(size_t a, size_t b) { return (a + b - 1) / b; }
 
 /*! \brief How many of `count` things a task takes, if the rest of the work has `others` parts. */
 size_t AtOnce(size_t count, size_t others, size_t least, size_t most) {

@@ -20,6 +20,7 @@ namespace op {
 namespace direct {
 namespace {
 
+using kestro::DivideUp;
 using namespace vexil::vector;
 
 /*! \brief Filters that are computed at once: three vectors of each fill the registers. */
@@ -27,7 +28,6 @@ constexpr size_t kFilters = kRegisters / 4;
 /*! \brief Floats of a band in the second cache of a core, and in the first. */
 constexpr size_t kLargeBand = 96 << 10, kSmallBand = 4 << 10;
 
-size_t DivideUp(size_t a, size_t b) { return (a + b - 1) / b; }
 size_t WholeVectors(size_t floats) { return DivideUp(floats, kLanes) * kLanes; }
 
 /*! \brief Result i along an axis is made of the cells i * stride + tap * dilate + first. */

@@ -6,7 +6,7 @@
 #include <cmath>
 
 #include "operator/common/elemwise.h"
-#include "operator/kernel/rank.h"
+#include "operator/kernel/ranking.h"
 
 namespace quorvel {
 namespace op {

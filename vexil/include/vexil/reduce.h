@@ -17,6 +17,8 @@
 namespace vexil {
 namespace loop {
 
+using kestro::DivideUp;
+
 /*! \brief What a reduction reads: an array, or a computation that is evaluated bit by bit. */
 template <typename T>
 struct Source {
@@ -298,7 +300,6 @@ class Reduction {
     width_ = std::min(columns, unit * DivideUp(units, DivideUp(units, MostColumns() / unit)));
     strips_ = DivideUp(shape_.columns, width_);
   }
-  static size_t DivideUp(size_t a, size_t b) { return (a + b - 1) / b; }
 
   /*! \brief Calls body(i) for the pieces of the work. */
   template <typename F>

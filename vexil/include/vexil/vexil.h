@@ -73,7 +73,7 @@
 #include <vexil/math.h>
 #include <vexil/random.h>
 #include <vexil/range.h>
-#include <vexil/rank.h>
 #include <vexil/reduce.h>
+#include <vexil/score.h>
 #include <vexil/softmax.h>
 #include <vexil/view.h>

@@ -1,4 +1,4 @@
-/*! \file rank.h
+/*! \file score.h
  *  \brief The record by which things are ranked by their scores. */
 #pragma once
 

@@ -1,4 +1,4 @@
-/*! \file rank.h
+/*! \file ranking.h
  *  \brief Which elements of a row come first when it is sorted. */
 #pragma once
 

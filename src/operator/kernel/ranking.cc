@@ -1,4 +1,4 @@
-#include "operator/kernel/rank.h"
+#include "operator/kernel/ranking.h"
 
 #include <kestro/parallel.h>
 
