@@ -37,7 +37,8 @@
  * Rules that hold for every function, unless its own description says otherwise:
  *
  * Status. A function returns 0 when it has succeeded and -1 when it has failed. QVGetLastError()
- * then tells why. A failed call writes no handle; its other results have no defined value.
+ * then tells why; a message that names a failed check is also printed to stderr. A failed call
+ * writes no handle; its other results have no defined value.
  *
  * Handles. An object is known by its handle. Whoever receives a handle owns it and frees it with
  * the free function of its kind, which accepts a null handle. Handles of operators, array functions
@@ -793,7 +794,7 @@ int QVExecutorSetMonitorCallback(QVExecutorHandle executor, QVExecutorMonitorCal
  * One thread at a time may call it. There are four kinds:
  *
  *   CSVIter               rows of numbers in text files
- *   MNISTIter             the two files of handwritten digits
+ *   MNISTIter             the two files of handwritten digits, as far as they fill batches
  *   ImageRecordIter       images in a record file: decoded, augmented, less a mean, as float32
  *   ImageRecordUInt8Iter  the same as bytes, and so without mean, scale and mirror
  *
@@ -834,7 +835,9 @@ int QVDataIterGetIterInfo(QVDataIterCreator creator, const char** name, const ch
 /*!
  * \brief Makes a data iterator. No batch is current until QVDataIterNext() is called.
  *
- * ImageRecordIter first reads all images if the file that "mean_img" names is still to be made.
+ * ImageRecordIter first reads all images if the file that "mean_img" names is still to be made. The
+ * mean is that of images already multiplied by "scale", but is subtracted before that: have it made
+ * by an iterator with a scale of 1.
  * \param creator The kind of iterator.
  * \param num_param Number of parameters.
  * \param keys Their names; those that the iterator does not know are ignored.
@@ -851,7 +854,9 @@ int QVDataIterFree(QVDataIterHandle iter);
  * \brief Starts a new pass, also after a failure. An iterator that shuffles takes a new order.
  *
  * If the last batch was filled up from the start of the data ("round_batch"), the new pass leaves
- * those instances out.
+ * those instances out. A new pass before the end of the last one begins wherever the threads that
+ * read ahead have got to in their random numbers: its order and its changes to images depend on
+ * timing, whatever the seed.
  */
 int QVDataIterBeforeFirst(QVDataIterHandle iter);
 
@@ -1167,7 +1172,7 @@ int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
  *
  * `forward` writes the outputs and `backward` the gradients of the inputs; both may change the
  * auxiliary states, and nothing else. A result holds no defined values until it is stored. No pass
- * runs for outputs that are all without elements.
+ * runs for outputs that are all without elements, and an empty input for others is refused.
  *
  * Arrays. With "Custom" and "_NDArray" each array is a new handle, which you free with
  * QVNDArrayFree(), during the call or later, even if you fail. You may queue work on the arrays and
