@@ -62,50 +62,7 @@ class PoolingProp : public PoolingProperty<PoolingProp, false> {
   }
 };
 
-REGISTER_LAYER("Pooling", PoolingProp)
-    .describe(R"(Perform pooling on the input.
-
-The shapes for 1-D pooling are
-- **data**: *(batch_size, channel, width)*,
-- **out**: *(batch_size, num_filter, out_width)*.
-
-The shapes for 2-D pooling is
-
-- **data**: *(batch_size, channel, height, width)*
-- **out**: *(batch_size, num_filter, out_height, out_width)*, with::
-
-    out_height = f(height, kernel[0], pad[0], stride[0])
-    out_width = f(width, kernel[1], pad[1], stride[1])
-
-The defintion of *f* depends on ``pooling_convention``, which has two options:
-
-- **valid** (default)::
-
-    f(x, k, p, s) = floor(x+2*p-k)/s+1
-
-- **full**::
-
-    f(x, k, p, s) = ceil(x+2*p-k)/s+1
-
-But ``global_pool`` is set to be true, then do a global pooling, namely reset
-``kernel=(height, width)``.
-
-Three pooling options are supported by ``pool_type``:
-
-- **avg**: average pooling
-- **max**: max pooling
-- **sum**: sum pooling
-
-1-D pooling is special case of 2-D pooling with *width=1* and
-*kernel[1]=1*.
-
-For 3-D pooling, an additional *depth* dimension is added before
-*height*. Namely the input data will have shape *(batch_size, channel, depth,
-height, width)*.
-
-)" DEFINED_HERE)
-    .add_argument("data", "ndarray-or-symbol", "Input data to the pooling operator.")
-    .add_arguments(PoolingParam<false>::__MANAGER__()->GetFieldInfo());
+REGISTER_POOLING("Pooling", PoolingProp, false);
 
 }  // namespace
 }  // namespace op
