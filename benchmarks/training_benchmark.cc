@@ -71,7 +71,9 @@ class Trainer {
       const QVNDArrayHandle inputs[] = {&args_[i], &grads_[i], &momenta_[i]};
       QVNDArrayHandle output = &args_[i], *outputs = &output;
       int count = 1;
-      QVImperativeInvoke(const_cast<Op*>(update), 3, inputs, &count, &outputs, 2, keys, values);
+      CHECK_EQ(QVImperativeInvoke(const_cast<Op*>(update), 3, inputs, &count, &outputs, 2, keys,
+                                  values),
+               0);
     }
   }
 
@@ -83,12 +85,11 @@ class Trainer {
 
 void Train(benchmark::State& state, const Symbol& output, const TShape& data) {
   Trainer trainer(output, data);
-  for (auto _ : state) {
-    trainer.Step();
-    // As a training loop that looks at its loss now and then.
-    if (state.iterations() % 16 == 0) Engine::Get()->WaitForAll();
+  // As a training loop that looks at its loss now and then.
+  while (state.KeepRunningBatch(16)) {
+    for (int i = 0; i < 16; ++i) trainer.Step();
+    Engine::Get()->WaitForAll();
   }
-  Engine::Get()->WaitForAll();
 }
 
 struct Product {
