@@ -340,9 +340,11 @@ void AddTakeGrad(const Tensor<cpu, 2, DType>& dst, const Tensor<cpu, 1, IndexTyp
   expr::CheckAssignment(Shape1(src.shape_[1]), Shape1(dst.shape_[1]));
   expr::CheckRows(expr::View(index), rows, "take");
   // Each task adds what belongs to elements of its own, so that the order of their sums is kept.
-  // Rows are dealt out in turn, since the first words of a vocabulary are the frequent ones. They
-  // go in groups, since a core also fetches what lies beside its rows: whole pages if the table has
-  // enough of them, or else a few lines of the cache. Too few rows are cut into strips.
+  // Like cards, the rows of `dst` are dealt out in turn, since the first words of a vocabulary are
+  // the frequent ones. They go in groups, since a core also fetches what lies beside its rows:
+  // whole pages if the table has enough of them, or else a few lines of the cache. Eight threads
+  // get 10000 rows of 64 floats 16 at a time: hand 3 has rows 48 to 63, 176 to 191 and so on. Too
+  // few rows are cut into strips: four of 4096 floats make eight tasks, each with half a row.
   const size_t threads = count * columns < 65536 ? 1 : kestro::MaxThreads();
   const size_t row_bytes = std::max<size_t>(columns, 1) * sizeof(DType);
   const size_t group_bytes = std::clamp<size_t>(rows * row_bytes / (64 * threads), 256, 4096);

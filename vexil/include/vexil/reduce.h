@@ -185,7 +185,6 @@ struct ReductionShape {
   template <typename From, typename To>
   ReductionShape(const From& from, const To& to) {
     CHECK_EQ(from.ndim(), to.ndim()) << "a reduction keeps the number of dimensions";
-    size_t stride = 1;
     int i = from.ndim();
     // Neighbours that are both kept or both reduced count as one dimension.
     const auto next = [&](bool kept) {
@@ -197,15 +196,13 @@ struct ReductionShape {
       }
       return merged;
     };
-    stride = columns = next(true);
+    columns = next(true);
     rows = next(false);
-    stride *= rows;
-    bool keep = true;
-    while (i > 0) {
+    size_t stride = rows * columns;
+    for (bool keep = true; i > 0; keep = !keep) {
       const size_t merged = next(keep);
       if (merged != 1) (keep ? kept : reduced).AddUnmerged(merged, stride);
       stride *= merged;
-      keep = !keep;
     }
   }
 
@@ -233,6 +230,20 @@ struct ReductionShape {
 /*!
  * \brief Reduces a source and passes scale times the results to an output.
  *
+ * Matrices are cut up. To sum (2, 9000, 6000) floats to (2, 1, 6000), there are
+ *
+ *      2 matrices, of 9000 rows and 6000 columns;
+ *      3 strips in each, of 2000 columns: rows long enough for the processor to fetch ahead;
+ *      6 parts in each, of 1500 rows: 6 strips alone would leave threads without work;
+ *     12 blocks in each, of 128 rows: a float that takes few values at a time stays accurate.
+ *
+ * Of narrow rows a block has more, and several at a time go to accumulators beside each other: 128
+ * if there are 3 columns. Matrices that are small altogether become tiles of a larger one; see
+ * ReductionShape::Widen().
+ *
+ * Blocks and parts begin with neutral values, so what a result must begin with comes last, in
+ * Finish(). Values that must be folded in order know only strips, and go through FoldInOrder().
+ *
  * Where `from_first` is set, the first value begins each accumulator, and not the start value. That
  * matters to extremes: a NaN that comes first stays, others are passed over.
  */
@@ -247,9 +258,10 @@ class Reduction {
     from_first_ = from_first && length_ > 0;
     tile_ = shape_.tile_rows * shape_.tile_columns;
     CutIntoStrips();
-    while (length_ > kFew && strips_ == 1 && 2 * beside_ * width_ <= kChunk &&
-           8 * beside_ <= shape_.rows) {
-      beside_ *= 2;
+    if (shape_.columns == 1) {
+      beside_ = kBlock;
+    } else if (length_ > kFew && strips_ == 1) {
+      while (2 * beside_ * width_ <= kChunk && 8 * beside_ <= shape_.rows) beside_ *= 2;
     }
   }
 
@@ -261,7 +273,7 @@ class Reduction {
       const size_t parts = std::min(DivideUp(kPieces, strips), length_ * width_ / kPartSize);
       if (parts > 1) return ReduceInParts(strips, parts);
     }
-    ForEach(strips, [&](size_t strip) { ReduceStrip(strip); });
+    ForEach(strips, [&](size_t i) { ReduceStrip(StripAt(i)); });
   }
 
  private:
@@ -315,17 +327,21 @@ class Reduction {
     }
   }
 
-  // A strip is what one pass computes: up to kWidth neighbouring columns, in whole tiles.
-  size_t Column(size_t strip) const { return strip % strips_ * width_; }
-  size_t Width(size_t strip) const { return std::min(width_, shape_.columns - Column(strip)); }
-  size_t Begin(size_t strip) const { return shape_.kept.Offset(strip / strips_) + Column(strip); }
+  /*! \brief Up to kWidth neighbouring columns, and where these and their results begin. */
+  struct Strip {
+    size_t width, source, output;
+  };
+  Strip StripAt(size_t i) const {
+    const size_t matrix = i / strips_, column = i % strips_ * width_;
+    return {std::min(width_, shape_.columns - column), shape_.kept.Offset(matrix) + column,
+            (matrix * shape_.columns + column) / shape_.tile_rows};
+  }
 
-  [[gnu::noinline]] void ReduceStrip(size_t strip) const {
+  [[gnu::noinline]] void ReduceStrip(const Strip& strip) const {
     alignas(64) T total[kWidth];
     if (length_ == 1 && tile_ > 1) {
       alignas(64) T results[kWidth / 2];
-      const size_t width = Width(strip);
-      FoldTiles(source_.Read(Begin(strip), width, total), width / tile_, results);
+      FoldTiles(source_.Read(strip.source, strip.width, total), strip.width / tile_, results);
       Save(strip, results);
     } else if constexpr (kInOrder) {
       FoldInOrder(strip, total);
@@ -337,41 +353,38 @@ class Reduction {
   }
 
   void ReduceInParts(size_t strips, size_t parts) const {
-    const size_t rows = DivideUp(length_, parts * RowsAtOnce()) * RowsAtOnce();
+    const size_t rows = DivideUp(length_, parts * beside_) * beside_;
     const std::unique_ptr<T[]> totals(new T[strips * parts * width_]);
     ForEach(strips * parts, [&](size_t i) {
       const size_t begin = i / strips * rows;
-      FoldPart(i % strips, begin, std::min(length_, begin + rows), &totals[i * width_]);
+      FoldPart(StripAt(i % strips), begin, std::min(length_, begin + rows), &totals[i * width_]);
     });
-    for (size_t strip = 0; strip < strips; ++strip) {
-      T* const total = &totals[strip * width_];
+    for (size_t i = 0; i < strips; ++i) {
+      const Strip strip = StripAt(i);
+      T* const total = &totals[i * width_];
       FoldRowsInto<Reducer>(total, total + strips * width_, parts - 1, strips * width_,
-                            Width(strip));
+                            strip.width);
       Finish(strip, total);
     }
   }
 
-  /*! \brief Rows that go to different accumulators. */
-  size_t RowsAtOnce() const { return kInOrder ? 1 : shape_.columns == 1 ? kBlock : beside_; }
-
   /*!
    * \brief Calls body(values, rows) for rows [begin, end) of a strip, many rows at a time.
    *
-   * Except at the end of a matrix, their number is a multiple of RowsAtOnce().
+   * Except at the end of a matrix, their number is a multiple of beside_.
    */
   template <typename F>
-  void ReadRows(size_t strip, size_t begin, size_t end, F&& body) const {
+  void ReadRows(const Strip& strip, size_t begin, size_t end, F&& body) const {
     alignas(64) T buffer[kWidth];
-    const size_t start = Begin(strip), width = Width(strip);
     const size_t most = source_.data != nullptr ? length_
                         : strips_ > 1           ? 1
-                                                : kWidth / (width * RowsAtOnce()) * RowsAtOnce();
+                                                : kWidth / (strip.width * beside_) * beside_;
     while (begin < end) {
       size_t row = begin % shape_.rows;
-      const size_t matrix = start + shape_.reduced.Offset(begin / shape_.rows);
+      const size_t matrix = strip.source + shape_.reduced.Offset(begin / shape_.rows);
       while (row < shape_.rows && begin < end) {
         const size_t rows = std::min({most, end - begin, shape_.rows - row});
-        body(source_.Read(matrix + row * shape_.columns, rows * width, buffer), rows);
+        body(source_.Read(matrix + row * shape_.columns, rows * strip.width, buffer), rows);
         row += rows;
         begin += rows;
       }
@@ -379,27 +392,26 @@ class Reduction {
   }
 
   /*! \brief Folds rows [begin, end) of a strip, in blocks and from neutral values. */
-  [[gnu::noinline]] void FoldPart(size_t strip, size_t begin, size_t end, T* total) const {
-    std::fill_n(total, Width(strip), Neutral<Reducer, T>());
-    for (const size_t block = kFolds * RowsAtOnce(); begin < end; begin += block) {
+  [[gnu::noinline]] void FoldPart(const Strip& strip, size_t begin, size_t end, T* total) const {
+    std::fill_n(total, strip.width, Neutral<Reducer, T>());
+    for (const size_t block = kFolds * beside_; begin < end; begin += block) {
       FoldBlock(strip, begin, std::min(end, begin + block), total);
     }
   }
-  void FoldBlock(size_t strip, size_t begin, size_t end, T* total) const {
+  void FoldBlock(const Strip& strip, size_t begin, size_t end, T* total) const {
     if (shape_.columns == 1) {
       ReadRows(strip, begin, end, [&](const T* values, size_t rows) {
         Reducer::Fold(*total, FoldRow<Reducer>(values, rows));
       });
       return;
     }
-    // Narrow rows are folded several at a time.
     alignas(64) T accumulators[kWidth];
-    const size_t width = Width(strip), stride = beside_ * shape_.columns;
-    std::fill_n(accumulators, beside_ * width, Neutral<Reducer, T>());
+    const size_t width = strip.width, count = beside_ * width, stride = beside_ * shape_.columns;
+    std::fill_n(accumulators, count, Neutral<Reducer, T>());
     ReadRows(strip, begin, end, [&](const T* values, size_t rows) {
       const size_t steps = rows / beside_, rest = rows % beside_;
       // Four streams through memory are fetched ahead best if each of them is long.
-      const size_t quarter = length_ > kFew ? steps / 4 : 0, count = beside_ * width;
+      const size_t quarter = length_ > kFew ? steps / 4 : 0;
       for (size_t i = 0; i < quarter; ++i) {
         FoldRowsInto<Reducer>(accumulators, values + i * stride, 4, quarter * stride, count);
       }
@@ -414,13 +426,13 @@ class Reduction {
   }
 
   /*! \brief Folds totals that began with neutral values into what they should have begun with. */
-  [[gnu::noinline]] void Finish(size_t strip, T* total) const {
+  [[gnu::noinline]] void Finish(const Strip& strip, T* total) const {
     alignas(64) T buffer[kWidth], tile_results[kWidth / 2];
-    const size_t width = Width(strip);
+    const size_t width = strip.width;
     T* const results = tile_ > 1 ? tile_results : total;
     if (tile_ > 1) FoldTiles(total, width / tile_, results);
     if (kIsExtreme || !from_first_) {
-      const T* const first = from_first_ ? source_.Read(Begin(strip), width, buffer) : total;
+      const T* const first = from_first_ ? source_.Read(strip.source, width, buffer) : total;
       const size_t columns = tile_ > 1 ? shape_.tile_columns : width;
       for (size_t i = 0; i < width / shape_.tile_rows; i += columns) {
         for (size_t k = 0; k < columns; ++k) {
@@ -432,8 +444,8 @@ class Reduction {
   }
 
   /*! \brief Folds all rows of a strip one after another. */
-  void FoldInOrder(size_t strip, T* total) const {
-    const size_t width = Width(strip);
+  void FoldInOrder(const Strip& strip, T* total) const {
+    const size_t width = strip.width;
     const auto fold = [&](size_t begin, size_t end, T* accumulators) {
       ReadRows(strip, begin, end, [&](const T* values, size_t rows) {
         if (shape_.columns == 1) {
@@ -444,7 +456,7 @@ class Reduction {
       });
     };
     if (from_first_) {
-      const T* const first = source_.Read(Begin(strip), width, total);
+      const T* const first = source_.Read(strip.source, width, total);
       if (first != total) std::copy_n(first, width, total);
       fold(1, length_, total);
       return;
@@ -512,16 +524,15 @@ class Reduction {
   /*! \brief What a result begins with, if `first` is its first value. */
   T Seed(T first) const { return from_first_ ? first : Start(); }
 
-  void Save(size_t strip, T* results) const {
-    const size_t begin = (strip / strips_ * shape_.columns + Column(strip)) / shape_.tile_rows;
-    const size_t count = Width(strip) / shape_.tile_rows;
+  void Save(const Strip& strip, T* results) const {
+    const size_t count = strip.width / shape_.tile_rows;
     if (scale_ != T(1)) {
       for (size_t i = 0; i < count; ++i) results[i] = op::mul::Map(results[i], scale_);
     }
     if (output_.write != nullptr) {
-      output_.write(output_.data, begin, count, results);
+      output_.write(output_.data, strip.output, count, results);
     } else {
-      std::copy_n(results, count, static_cast<T*>(output_.data) + begin);
+      std::copy_n(results, count, static_cast<T*>(output_.data) + strip.output);
     }
   }
 
@@ -536,7 +547,7 @@ class Reduction {
   /*! \brief The width of a strip, and the strips of a row. */
   size_t width_;
   size_t strips_;
-  /*! \brief Rows that are folded at a time, so that loops over narrow ones are not short. */
+  /*! \brief Rows that go to accumulators of their own, so that loops over narrow ones are long. */
   size_t beside_ = 1;
 };
 
