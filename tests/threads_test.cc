@@ -5,8 +5,11 @@
 
 #include <array>
 #include <filesystem>
+#include <map>
 #include <string>
 #include <vector>
+
+#include "executor/bind.h"
 
 // The library decides on its threads once, so the same computations run in processes of their own.
 
@@ -34,13 +37,20 @@ uint64_t Checksum(const std::vector<T>& values) {
   return sum;
 }
 
+/*! \brief Different fractions, whose sums depend on the order. */
+std::vector<double> Fractions(uint32_t size) {
+  std::vector<double> values(size);
+  for (uint32_t i = 0; i < size; ++i) values[i] = (i * 2654435761u >> 8) * 0x1p-24;
+  return values;
+}
+
 }  // namespace
 
-TEST(Threads, DISABLED_PrintResults) {
+TEST(Threads, DISABLED_PrintResultsOfLoops) {
   const Dims shape{{70, 130, 110}};
   const uint32_t size = 70 * 130 * 110;
-  std::vector<float> in(size), out(size);
-  for (uint32_t i = 0; i < size; ++i) in[i] = (i * 2654435761u >> 8) * 0x1p-24f;
+  const std::vector<double> fractions = Fractions(size);
+  std::vector<float> in(fractions.begin(), fractions.end()), out(size);
   vexil::Map<Tanh>(false, size, out.data(), in.data());
   printf("result %lx\n", Checksum(out));
   for (int mask = 1; mask < 8; ++mask) {
@@ -59,6 +69,44 @@ TEST(Threads, DISABLED_PrintResults) {
   const vexil::Tensor<vexil::cpu, 2> rows(out.data(), vexil::Shape2(7000, 143));
   vexil::Softmax(rows, vexil::Tensor<vexil::cpu, 2>(in.data(), rows.shape_));
   printf("result %lx\n", Checksum(out));
+  std::vector<float> index(3000);
+  for (size_t i = 0; i < index.size(); ++i) index[i] = 1000 * in[i];
+  vexil::AddTakeGrad(vexil::Tensor<vexil::cpu, 2>(out.data(), vexil::Shape2(1000, 64)),
+                     vexil::Tensor<vexil::cpu, 1>(index.data(), vexil::Shape1(3000)),
+                     vexil::Tensor<vexil::cpu, 2>(in.data(), vexil::Shape2(3000, 64)));
+  printf("result %lx\n", Checksum(out));
+}
+
+// Those that cut their work by the number of threads.
+TEST(Threads, DISABLED_PrintResultsOfOperators) {
+  using namespace quorvel;
+  const struct {
+    const char* op;
+    zorbel::Symbol::Dict params;
+    std::map<std::string, TShape> shapes;
+  } cases[] = {
+      {"Convolution", {{"kernel", "(3,3)"}, {"num_filter", "32"}}, {{"x_data", {2, 16, 40, 40}}}},
+      {"Convolution",
+       {{"kernel", "(2,3,3)"}, {"num_filter", "8"}},
+       {{"x_data", {2, 4, 8, 20, 20}}}},
+      {"Deconvolution", {{"kernel", "(4,4)"}, {"num_filter", "8"}}, {{"x_data", {2, 16, 20, 20}}}},
+      {"BilinearSampler", {}, {{"x_data", {1, 2, 80, 90}}, {"x_grid", {1, 2, 60, 70}}}},
+  };
+  for (const auto& c : cases) {
+    Bound::Arrays inputs;
+    for (const auto& [name, shape] : c.shapes)
+      inputs[name] = MakeArray(shape, {0}, vexil::kFloat32);
+    const Bound bound(Apply(c.op, {}, "x", c.params), inputs);
+    for (const auto& [name, input] : bound.inputs) Write(input, Fractions(input.shape().Size()));
+    bound.executor->Forward(true);
+    const NDArray& output = bound.executor->outputs()[0];
+    bound.executor->Backward(
+        {MakeArray(output.shape(), Fractions(output.shape().Size()), vexil::kFloat32)});
+    printf("result %s %lx\n", c.op, Checksum(Read(output)));
+    for (const auto& [name, gradient] : bound.gradients) {
+      printf("result %s %s %lx\n", c.op, name.c_str(), Checksum(Read(gradient)));
+    }
+  }
 }
 
 TEST(Threads, DoNotChangeResults) {
@@ -67,7 +115,7 @@ TEST(Threads, DoNotChangeResults) {
   for (const char* threads : {"1", "2", "7"}) {
     const std::string command = std::string("OMP_NUM_THREADS=") + threads + " " + program +
                                 " --gtest_also_run_disabled_tests"
-                                " --gtest_filter=Threads.DISABLED_PrintResults";
+                                " --gtest_filter=Threads.DISABLED_PrintResults*";
     FILE* const pipe = popen(command.c_str(), "r");
     std::string results;
     char line[256];
