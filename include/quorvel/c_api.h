@@ -319,6 +319,52 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
                        int* num_outputs, QVNDArrayHandle** outputs, int num_params,
                        const char* const* param_keys, const char* const* param_vals);
 
+/*
+ * Most operators tell through QVSymbolGetAtomicSymbolInfo() what they do. These do not:
+ *
+ * Arithmetic. "_plus", "_minus", "_mul", "_div", "_power", "_maximum" and "_minimum" combine two
+ * arrays of one shape, "_equal", "_not_equal", "_greater", "_greater_equal", "_lesser" and
+ * "_lesser_equal" compare them and give 1 or 0. With "_scalar" behind its name, each takes an array
+ * and a number, the parameter `scalar`. "_rminus_scalar", "_rdiv_scalar" and "_rpower_scalar" have
+ * the number on the left.
+ *
+ * Choosing. "softmax" turns the values along `axis` (the last one) into probabilities,
+ * "log_softmax" into their logarithms. "pick" takes data and an int32 array of indices, and gives
+ * the value that each index names along `axis`. "argmax_channel" gives the indices of the largest
+ * values along axis 1.
+ *
+ * Optimizers. Their output is the new weight; give the weight's own array for it. The states behind
+ * the gradient begin with 0, and each step writes them. `clip` limits a value to +-clip_gradient
+ * if that is set, as `clip_weights` does with the weight.
+ *
+ *     sgd_update(weight, gradient)
+ *       weight -= lr * (clip(rescale_grad * gradient) + wd * weight)
+ *
+ *     sgd_mom_update(weight, gradient, step)
+ *       step = momentum * step - lr * (clip(rescale_grad * gradient) + wd * weight)
+ *       weight += step
+ *
+ * The others begin with g = clip(rescale_grad * gradient + wd * weight).
+ *
+ *     adam_update(weight, gradient, mean, square)
+ *       mean = beta1 * mean + (1 - beta1) * g
+ *       square = beta2 * square + (1 - beta2) * g * g
+ *       weight -= lr * mean / (sqrt(square) + epsilon)
+ *
+ *     rmsprop_update(weight, gradient, square)
+ *       square = gamma1 * square + (1 - gamma1) * g * g
+ *       weight -= lr * g / (sqrt(square) + epsilon)
+ *
+ *     rmspropalex_update(weight, gradient, square, mean, step)
+ *       square = gamma1 * square + (1 - gamma1) * g * g
+ *       mean = gamma1 * mean + (1 - gamma1) * g
+ *       step = gamma2 * step - lr * g / (sqrt(square - mean * mean) + epsilon)
+ *       weight += step
+ *
+ * Adam leaves the correction of its bias to you: in step t, which counts from 1, multiply `lr` by
+ * sqrt(1 - pow(beta2, t)) / (1 - pow(beta1, t)).
+ */
+
 /*!
  * \brief Lists the array functions, an older and smaller set of operations on arrays.
  * \param out_size Receives their number.
