@@ -9,6 +9,8 @@
 #include <utility>
 #include <vector>
 
+#include "testing.h"
+
 namespace {
 
 template <size_t kWords>
@@ -16,16 +18,6 @@ struct Counted {
   std::shared_ptr<int> owner;
   int64_t padding[kWords] = {};
 };
-
-template <typename T>
-std::string ErrorOf(const kestro::any& value) {
-  try {
-    kestro::get<T>(value);
-  } catch (const kestro::Error& e) {
-    return e.what();
-  }
-  return "";
-}
 
 }  // namespace
 
@@ -63,11 +55,9 @@ TEST(Any, MovesValuesThatPointIntoThemselves) {
 TEST(Any, RefusesToReadAnotherType) {
   kestro::any value;
   EXPECT_EQ(value.type(), typeid(void));
-  EXPECT_NE(ErrorOf<int>(value).find(
-                "Check failed: type_ != nullptr The any container is empty requested=i\n"),
-            std::string::npos);
+  EXPECT_ERROR(kestro::get<int>(value),
+               "Check failed: type_ != nullptr The any container is empty requested=i\n");
   value = 1;
   EXPECT_EQ(value.type(), typeid(int));
-  EXPECT_NE(ErrorOf<int64_t>(value).find("The stored type mismatch stored=i requested=l\n"),
-            std::string::npos);
+  EXPECT_ERROR(kestro::get<int64_t>(value), "The stored type mismatch stored=i requested=l\n");
 }

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "kestro/comma_locale.h"
+#include "testing.h"
 
 namespace {
 
@@ -191,13 +192,7 @@ TEST(Parameter, TellsWhichKeyIsUnknownOrMissing) {
 }
 
 TEST(Parameter, RefusesContradictoryDeclarations) {
-  try {
-    TwiceParam::__MANAGER__();
-    FAIL();
-  } catch (const kestro::Error& e) {
-    EXPECT_NE(std::string(e.what()).find("key a has already been registered in TwiceParam\n"),
-              std::string::npos);
-  }
+  EXPECT_ERROR(TwiceParam::__MANAGER__(), "key a has already been registered in TwiceParam\n");
   kestro::parameter::FieldEntry<int> names;
   names.add_enum("a", 0);
   EXPECT_EQ(ErrorOf([&] { names.add_enum("a", 1); }), "Enum (a: 1 exisit!)\nEnums: (a: 0), ");

@@ -5,6 +5,8 @@
 #include <string>
 #include <vector>
 
+#include "testing.h"
+
 namespace {
 
 struct Entry : kestro::FunctionRegEntryBase<Entry, std::function<int()>> {};
@@ -14,15 +16,6 @@ KESTRO_REGISTER(Entry, "b")
     .describe("An entry.")
     .set_function([] { return 2; })
     .add_argument("data", "ndarray", "The input.");
-
-std::string ErrorOf(const std::function<void()>& f) {
-  try {
-    f();
-  } catch (const kestro::Error& e) {
-    return e.what();
-  }
-  return "";
-}
 
 }  // namespace
 
@@ -41,12 +34,8 @@ TEST(Registry, FindsEntriesByNameAndAlias) {
   EXPECT_EQ(registry->List(), (std::vector<const Entry*>{b, registry->Find("a")}));
   EXPECT_EQ(registry->ListNamesAndAliases(), (std::vector<std::string>{"a", "b", "c"}));
 
-  EXPECT_NE(ErrorOf([&] {
-              registry->__REGISTER__("c");
-            }).find("Check failed: fmap_.count(name) == 0U (1 vs. 0) c already registered\n"),
-            std::string::npos);
-  EXPECT_NE(ErrorOf([&] {
-              registry->AddAlias("b", "a");
-            }).find(") Entry b already registered under different entry\n"),
-            std::string::npos);
+  EXPECT_ERROR(registry->__REGISTER__("c"),
+               "Check failed: fmap_.count(name) == 0U (1 vs. 0) c already registered\n");
+  EXPECT_ERROR(registry->AddAlias("b", "a"),
+               ") Entry b already registered under different entry\n");
 }

@@ -4,6 +4,8 @@
 #include <cmath>
 #include <vector>
 
+#include "testing.h"
+
 using vexil::cpu;
 using vexil::half_t;
 using vexil::Shape2;
@@ -101,26 +103,16 @@ TEST(Expression, RefusesShapesThatDiffer) {
   const auto tensor = [&](int rows, int columns) {
     return Tensor<cpu, 2>(data.data(), Shape2(rows, columns));
   };
-  const auto failure = [](const auto& target, const auto& exp) -> std::string {
-    try {
-      target = exp;
-    } catch (const kestro::Error& error) {
-      return error.what();
-    }
-    return "";
-  };
   const auto t34 = tensor(3, 4), t35 = tensor(3, 5), t04 = tensor(0, 4);
-  EXPECT_NE(failure(t34, (t34 + t34) * (t34 + t35))
-                .find("Check failed: shape1 == shape2 ((3,4) vs. (3,5)) BinaryMapExp: Shapes of "
-                      "operands are not the same, Shape1=(3,4), Shape2=(3,5)"),
-            std::string::npos);
-  EXPECT_NE(failure(t35, t34 * 2)
-                .find("Assignment: Shape of Tensors "
-                      "are not consistent with target, eshape: (3,4) dshape:(3,5)"),
-            std::string::npos);
-  EXPECT_NE(failure(t34, t04 * 2), "") << "a tensor without elements is no number";
-  EXPECT_NE(failure(t34, t04 + t34), "");
-  EXPECT_EQ(failure(t04, t04 + t04), "");
+  EXPECT_ERROR(t34 = (t34 + t34) * (t34 + t35),
+               "Check failed: shape1 == shape2 ((3,4) vs. (3,5)) BinaryMapExp: Shapes of operands "
+               "are not the same, Shape1=(3,4), Shape2=(3,5)");
+  EXPECT_ERROR(t35 = t34 * 2,
+               "Assignment: Shape of Tensors are not consistent with target, eshape: (3,4) "
+               "dshape:(3,5)");
+  EXPECT_ERROR(t34 = t04 * 2, "") << "a tensor without elements is no number";
+  EXPECT_ERROR(t34 = t04 + t34, "");
+  t04 = t04 + t04;
 }
 
 TEST(Kernel, RunsEachIndexOnce) {

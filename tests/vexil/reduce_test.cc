@@ -6,6 +6,8 @@
 #include <ostream>
 #include <vector>
 
+#include "testing.h"
+
 using vexil::cpu;
 using vexil::half_t;
 using vexil::Shape1;
@@ -161,19 +163,12 @@ TEST(MapReduce, ScalesAndSaves) {
   vexil::MapReduceKeepHighDim<vexil::sv::saveto, red::sum, 1>(
       &three, Tensor<cpu, 4>(data, vexil::Shape4(2, 3, 1, 2)) * 2);
   EXPECT_EQ(std::vector<float>(sums, sums + 3), (std::vector<float>{36, 52, 68}));
-  const auto reduce = [](const Tensor<cpu, 1>& to, const Tensor<cpu, 2>& from) -> std::string {
-    try {
-      vexil::MapReduceKeepLowest<vexil::sv::saveto, red::sum>(&to, from);
-    } catch (const kestro::Error& error) {
-      return error.what();
-    }
-    return "";
+  const auto reduce = [](const Tensor<cpu, 1>& to, const Tensor<cpu, 2>& from) {
+    vexil::MapReduceKeepLowest<vexil::sv::saveto, red::sum>(&to, from);
   };
-  EXPECT_NE(
-      reduce(two, wide).find("eshape[1] == dshape[0] (3 vs. 2) MapReduceKeepLowest::reduction "
-                             "dimension do not match"),
-      std::string::npos);
-  EXPECT_NE(
-      reduce(three, Tensor<cpu, 2>(data, Shape2(0, 3))).find("can not reduce over empty tensor"),
-      std::string::npos);
+  EXPECT_ERROR(
+      reduce(two, wide),
+      "eshape[1] == dshape[0] (3 vs. 2) MapReduceKeepLowest::reduction dimension do not match");
+  EXPECT_ERROR(reduce(three, Tensor<cpu, 2>(data, Shape2(0, 3))),
+               "can not reduce over empty tensor");
 }
