@@ -596,7 +596,8 @@ int QVSymbolGrad(void);
 /*!
  * \brief Sets an attribute of the operator or variable behind a symbol.
  *
- * A layer keeps working with the parameters it was made with, whatever is set here.
+ * A layer keeps working with the parameters it was made with, whatever is set here. Nothing can
+ * change how many inputs or outputs the operator has.
  * \param symbol A symbol whose outputs all come from one operator.
  * \param key Name of the attribute. "name" renames the operator. "ctx_group" (see
  *            QVExecutorBindX()), "lr_mult", "wd_mult", "force_mirroring" and "mirror_stage" are

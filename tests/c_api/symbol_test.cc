@@ -99,6 +99,27 @@ TEST(SymbolFunctions, KeepHiddenAttributesUnderTwoNames) {
   }
 }
 
+TEST(SymbolFunctions, KeepTheInputsAndOutputsOfAnOperator) {
+  const Symbol x = Symbol::Variable("x"), y = Symbol::Variable("y");
+  const struct {
+    const char* op;
+    std::vector<QVSymbolHandle> inputs;
+    std::pair<const char*, const char*> made, changed;
+  } cases[] = {{"add_n", {x, y}, {"num_args", "2"}, {"num_args", "3"}},
+               {"SliceChannel", {x}, {"num_outputs", "2"}, {"num_outputs", "3"}},
+               {"FullyConnected", {x}, {"num_hidden", "2"}, {"no_bias", "1"}}};
+  for (const auto& c : cases) {
+    const Symbol symbol = Symbol::Make(c.op, "node", c.inputs, {c.made});
+    const std::vector<std::string> before = symbol.List(QVSymbolListAttr, 2);
+    EXPECT_FAILS(QVSymbolSetAttr(symbol, c.changed.first, c.changed.second),
+                 "keeps its numbers of inputs and outputs");
+    EXPECT_EQ(symbol.List(QVSymbolListAttr, 2), before);
+  }
+  const Symbol layer = Symbol::Make("FullyConnected", "fc", {x}, {{"num_hidden", "2"}});
+  EXPECT_OK(QVSymbolSetAttr(layer, "num_hidden", "3"));
+  EXPECT_OK(QVSymbolSetAttr(layer, "lr_multiplier", "3")) << "a note that is no parameter";
+}
+
 TEST(SymbolFunctions, SaveAndLoad) {
   const TempDir dir;
   const std::string path = dir / "net.json";

@@ -95,6 +95,8 @@ TEST_F(SymbolTest, SurvivesAFailedComposition) {
   const Symbol twins =
       Make("pair", "old", {Symbol::CreateVariable("a"), Symbol::CreateVariable("a")});
   const Symbol update = Make("update", "old", {x});
+  const Symbol used = Make("pair");
+  const Symbol user = Make("pair", "user", {used, x});
   const struct {
     const Symbol* symbol;
     std::vector<const Symbol*> args;
@@ -130,10 +132,8 @@ TEST_F(SymbolTest, SurvivesAFailedComposition) {
        {{"data", &two}},
        "Check failed: kv.second->outputs.size() == 1U (2 vs. 1) Keyword Argument data is a tuple, "
        "single value is required"},
-      {&fresh,
-       {&x, &fresh},
-       {},
-       "Check failed: input.node != node A symbol cannot be an input of itself"},
+      {&fresh, {&x, &fresh}, {}, "A symbol cannot be an input of itself"},
+      {&used, {&x, &user}, {}, "A symbol cannot be an input of itself"},
       {&pair, {&x}, {}, "Not enough argument to call operator _test_pair"},
       {&join,
        {&x},
@@ -248,6 +248,16 @@ TEST_F(SymbolTest, HasAttributesOfItsNode) {
   EXPECT_FALSE(group.GetAttr("name", &value));
   EXPECT_ERROR(group.SetAttrs({{"k", "4"}}), "only works for non-grouped symbol");
   EXPECT_EQ(split.ListAttrs(Symbol::kShallowAttrs), (Symbol::Dict{{"k", "2"}}));
+}
+
+TEST_F(SymbolTest, RefusesToRunAfterWhatNeedsIt) {
+  Symbol inner = Make("pair", "inner", {x, y});
+  const Symbol outer = Make("pair", "outer", {inner, y});
+  const std::string before = Print(outer);
+  for (const Symbol& later : {inner, outer, Symbol::CreateGroup({x, outer})}) {
+    EXPECT_ERROR(inner.AddControlDeps(later), "A symbol cannot be an input of itself");
+  }
+  EXPECT_EQ(Print(outer), before);
 }
 
 TEST_F(SymbolTest, WithoutOutputsHasNothing) {

@@ -166,7 +166,8 @@ int ZBSymbolCreateVariable(const char* name, ZBSymbolHandle* out);
 int ZBSymbolCreateGroup(uint32_t num_symbols, const ZBSymbolHandle* symbols, ZBSymbolHandle* out);
 
 /*!
- * \brief Makes an operator run only after others, although it reads none of their outputs.
+ * \brief Makes an operator run only after others, although it reads none of their outputs. Fails if
+ *  one of them needs the operator itself.
  * \param symbol A symbol with one output, that of the operator.
  * \param dependency A symbol whose outputs belong to the others.
  */
@@ -203,7 +204,8 @@ int ZBSymbolGetAttr(ZBSymbolHandle symbol, const char* key, const char** out, in
  * \brief Sets attributes, and so parameters, of the node that the symbol's outputs belong to.
  *
  * Fails when they belong to several nodes, and when the operator does not accept the parameters.
- * A layer does not look at them: it keeps working with the parameters it was made with.
+ * A layer does not look at them: it keeps working with the parameters it was made with. None can
+ * change how many inputs or outputs the operator has.
  * \param symbol The symbol.
  * \param num_param Number of attributes.
  * \param keys Their names; "name" renames the node.

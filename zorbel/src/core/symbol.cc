@@ -64,6 +64,11 @@ void KeywordArgumentMismatch(const char* source, const Kwargs& kwargs,
 
 constexpr char kCycle[] = "A symbol cannot be an input of itself";
 
+/*! \brief Refuses to make a node depend on what depends on it. */
+void CheckIsNotBelow(const NodePtr& node, const std::vector<NodeEntry>& entries) {
+  DFSVisit(entries, [&](const NodePtr& below) { CHECK(below != node) << kCycle; });
+}
+
 void CheckHasNoCycle(const std::vector<NodeEntry>& outputs) {
   std::unordered_set<const Node*> earlier;
   DFSVisit(outputs, [&](const NodePtr& node) {
@@ -94,11 +99,13 @@ void UpdateNodeVersion(Node* node) {
   }
 }
 
-/*! \brief Gives a node all its inputs: the arguments, and new variables for what is missing. */
-void ComposeNode(const NodePtr& node, const Args& args, const Kwargs& kwargs) {
+/*! \brief Gives the node of the first output all its inputs: the arguments, and new variables for
+ *  what is missing. */
+void ComposeNode(const std::vector<NodeEntry>& outputs, const Args& args, const Kwargs& kwargs) {
   static const auto& list_names = Op::GetAttr<FListInputNames>("FListInputNames");
   static const auto& set_var_attr =
       Op::GetAttr<FSetInputVarAttrOnCompose>("FSetInputVarAttrOnCompose");
+  const NodePtr& node = outputs[0].node;
   const NodeAttrs& attrs = node->attrs;
 
   const uint32_t n_req = node->num_inputs();
@@ -132,7 +139,11 @@ void ComposeNode(const NodePtr& node, const Args& args, const Kwargs& kwargs) {
     }
   }
   if (num_matched != kwargs.size()) KeywordArgumentMismatch("Symbol.Compose", kwargs, names);
-  for (const NodeEntry& input : inputs) CHECK(input.node != node) << kCycle;
+  // Only a node that others than this symbol and the rollback hold can be below its inputs. Were
+  // every new one searched for, the time to build a network would grow with the square of its size.
+  const auto own = std::count_if(outputs.begin(), outputs.end(),
+                                 [&](const NodeEntry& e) { return e.node == node; });
+  if (node.use_count() > own + 1) CheckIsNotBelow(node, inputs);
 
   node->inputs = std::move(inputs);
   if (set_var_attr.count(attrs.op)) {
@@ -180,6 +191,22 @@ void ReplaceVariables(const std::vector<NodeEntry>& outputs, const Kwargs& kwarg
   // All of them are checked before the first version changes.
   for (const Node* node : changed) MutatedVariables(*node);
   for (Node* node : changed) UpdateNodeVersion(node);
+}
+
+/*! \brief Refuses attributes that would give a node other inputs or outputs once it is saved and
+ *  loaded. */
+void CheckKeepsCounts(const Node& node, const NodeAttrs& changed) {
+  Node loaded;
+  loaded.attrs = changed;
+  loaded.attrs.parsed = kestro::any();
+  try {
+    changed.op->attr_parse_fn(&loaded.attrs);
+  } catch (const kestro::Error&) {
+    return;  // A layer, which is parsed only once, takes any text as a note.
+  }
+  CHECK((node.inputs.empty() || loaded.num_inputs() == node.num_inputs()) &&
+        loaded.num_visible_outputs() == node.num_visible_outputs())
+      << "operator " << changed.op->name << " keeps its numbers of inputs and outputs";
 }
 
 }  // namespace
@@ -326,7 +353,10 @@ void Symbol::SetAttrs(const std::vector<std::pair<std::string, std::string>>& at
   // What the parser refuses leaves no trace.
   NodeAttrs changed = node->attrs;
   for (const auto& [key, value] : attrs) (key == "name" ? changed.name : changed.dict[key]) = value;
-  if (!node->is_variable() && changed.op->attr_parse_fn) changed.op->attr_parse_fn(&changed);
+  if (!node->is_variable() && changed.op->attr_parse_fn) {
+    changed.op->attr_parse_fn(&changed);
+    CheckKeepsCounts(*node, changed);
+  }
   node->attrs = std::move(changed);
 }
 
@@ -351,7 +381,9 @@ std::vector<std::tuple<std::string, std::string, std::string>> Symbol::ListAttrs
 
 void Symbol::AddControlDeps(const Symbol& source) {
   CHECK_EQ(outputs.size(), 1U) << "AddControlDeps only works for nongrouped symbol";
-  for (const NodeEntry& e : source.outputs) outputs[0].node->control_deps.push_back(e.node);
+  const NodePtr& node = outputs[0].node;
+  CheckIsNotBelow(node, source.outputs);
+  for (const NodeEntry& e : source.outputs) node->control_deps.push_back(e.node);
 }
 
 void Symbol::Compose(const Args& args, const Kwargs& kwargs, const std::string& name) {
@@ -370,7 +402,7 @@ void Symbol::Compose(const Args& args, const Kwargs& kwargs, const std::string& 
   rollback.Save(node);
   node->attrs.name = name;
   if (IsAtomic(*node)) {
-    ComposeNode(node, args, kwargs);
+    ComposeNode(outputs, args, kwargs);
   } else {
     CHECK_EQ(args.size(), 0U) << "General composition only support kwargs for now";
     ReplaceVariables(outputs, kwargs, &rollback);
