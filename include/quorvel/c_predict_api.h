@@ -49,8 +49,10 @@ const char* QVGetLastError(void);
 /*!
  * \brief Makes a predictor.
  * \param symbol_json The network as JSON text.
- * \param param_bytes The parameters, as QVNDArraySave() writes them. Names that the network does
- *                    not know are ignored.
+ * \param param_bytes The parameters, as QVNDArraySave() writes them. A name is "arg:" with that of
+ *                    an argument, or "aux:" with that of an auxiliary state; others are ignored.
+ *                    Every auxiliary state must be there. An argument that is not starts as zeros,
+ *                    with a warning unless it is an input or its name ends in "label".
  * \param param_size Number of those bytes.
  * \param device_type 1, the CPU.
  * \param device_id Number of the device; a negative one counts as 0.

@@ -63,7 +63,27 @@ Symbol SelectOutputs(const Symbol& symbol, uint32_t count, const char* const* ke
   return Symbol::CreateGroup(selected);
 }
 
-/*! \brief Arrays of the given shapes, filled where there are parameters for them. */
+/*!
+ * \brief Refuses to do without the value of an auxiliary state, which nothing can supply later, and
+ *  warns of arguments without one unless they are inputs or look like labels.
+ */
+void CheckParameters(const Symbol& symbol, const std::unordered_map<std::string, NDArray>& params,
+                     const std::unordered_map<std::string, TShape>& inputs) {
+  for (const std::string& name : symbol.ListInputNames(Symbol::kMutatedInputs)) {
+    CHECK(params.count("aux:" + name)) << "the parameters lack \"aux:" << name << '"';
+  }
+  const std::string label = "label";
+  std::string missing;
+  for (const std::string& name : symbol.ListInputNames(Symbol::kReadOnlyInputs)) {
+    const size_t stem = name.size() - std::min(name.size(), label.size());
+    if (params.count("arg:" + name) || inputs.count(name) || name.substr(stem) == label) continue;
+    missing += " \"arg:" + name + '"';
+  }
+  if (missing.empty()) return;
+  LOG(WARNING) << "A predictor starts with zeros for what its parameters lack:" << missing;
+}
+
+/*! \brief Arrays of the given shapes, filled with their parameters or else with zeros. */
 std::vector<NDArray> MakeArrays(const std::vector<std::string>& names,
                                 const std::vector<TShape>& shapes, Context ctx,
                                 const std::string& prefix,
@@ -71,10 +91,18 @@ std::vector<NDArray> MakeArrays(const std::vector<std::string>& names,
   std::vector<NDArray> arrays;
   for (size_t i = 0; i < names.size(); ++i) {
     arrays.emplace_back(shapes[i], ctx);
+    NDArray& to = arrays.back();
     const auto param = params.find(prefix + names[i]);
-    if (param == params.end()) continue;
-    CHECK(!param->second.is_none()) << "the parameter " << param->first << " has no values";
-    CopyFromTo(param->second, &arrays.back());
+    if (param == params.end()) {
+      to = 0;
+      continue;
+    }
+    const auto& [name, from] = *param;
+    CHECK(!from.is_none()) << "the parameter " << name << " has no values";
+    CHECK(from.shape() == to.shape())
+        << "operands shape mismatch"
+        << "from.shape = " << from.shape() << " to.shape=" << to.shape() << " for " << name;
+    CopyFromTo(from, &to);
   }
   return arrays;
 }
@@ -119,6 +147,7 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
       known_shapes[CHECK_NOTNULL(input_keys[i])] =
           ShapeAt(i, input_shape_offsets, input_shape_dims);
     }
+    CheckParameters(symbol, params, known_shapes);
     std::vector<TShape> input_shapes;
     for (const std::string& name : symbol.ListInputNames(Symbol::kAllInputs)) {
       input_shapes.push_back(known_shapes[name]);

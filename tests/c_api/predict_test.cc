@@ -3,6 +3,7 @@
 #include "c_api/c_api_testing.h"
 
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 
 namespace {
 
@@ -70,6 +71,17 @@ TEST(Predictor, GivesFloatsWhateverTypeTheNetworkEndsIn) {
   EXPECT_THAT(net.Predict(), ElementsAre(1, 2));
 }
 
+TEST(Predictor, StartsWithZerosForArgumentsWithoutParameter) {
+  Network net;
+  const Symbol x = Symbol::Variable("x"), bias = Symbol::Variable("bias"),
+               label = Symbol::Variable("softmax_label");
+  net.json = Json(Symbol::Make("add_n", "sum", {x, bias, label}, {{"num_args", "3"}}));
+  testing::internal::CaptureStderr();
+  EXPECT_THAT(net.Predict(), ElementsAre(1, 2));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              EndsWith("starts with zeros for what its parameters lack: \"arg:bias\"\n"));
+}
+
 TEST(Predictor, RunsStepByStep) {
   QVPredictorHandle handle;
   ASSERT_EQ(Network().Create(&handle), 0);
@@ -91,7 +103,8 @@ TEST(Predictor, RefusesWhatDoesNotFit) {
   } cases[] = {
       {[](Network* net) { net->json = "{"; }, "Error at Line 0"},
       {[](Network* net) { net->outputs = {"x"}; }, "didn't find node name: x_output"},
-      {[](Network* net) { net->params.clear(); }, "Check failed: curr_ptr_ + size <= buffer_size_"},
+      {[](Network* net) { net->params.clear(); },
+       "Check failed: curr_ptr_ + size <= buffer_size_ the data ends after 0 bytes"},
       {[](Network* net) { net->params[0] = 0; }, "Invalid NDArray file format"},
       {[](Network* net) {
          net->params = Saved({Array({2}, {1, 2})}, {});
@@ -100,7 +113,11 @@ TEST(Predictor, RefusesWhatDoesNotFit) {
       {[](Network* net) {
          net->params = Saved({Array({3}, {1, 2, 3})}, {"aux:sum_total"});
        },
-       "operands shape mismatch"},
+       "operands shape mismatchfrom.shape = (3,) to.shape=(2,) for aux:sum_total"},
+      {[](Network* net) {
+         net->params = Saved({Array({2}, {1, 2})}, {"sum_total"});
+       },
+       "the parameters lack \"aux:sum_total\""},
       {[](Network* net) { net->inputs = {"y"}; },
        "The shape information of is not enough to get the shapes"},
       {[](Network* net) {

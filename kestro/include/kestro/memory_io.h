@@ -37,7 +37,7 @@ class MemoryFixedSizeStream : public SeekStream {
  private:
   char* Take(size_t size) {
     CHECK(size <= SIZE_MAX - curr_ptr_) << "no buffer reaches so far";
-    CHECK(curr_ptr_ + size <= buffer_size_);
+    CHECK(curr_ptr_ + size <= buffer_size_) << "the data ends after " << buffer_size_ << " bytes";
     char* taken = p_buffer_ + curr_ptr_;
     curr_ptr_ += size;
     return taken;
