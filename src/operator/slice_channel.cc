@@ -45,11 +45,6 @@ class SliceChannelOp : public Operator {
 
 class SliceChannelProp : public MovesElements<LayerProperty<SliceChannelProp, SliceChannelParam>> {
  public:
-  void Init(const KwArgs& kwargs) override {
-    param_.Init(kwargs);
-    // Each gets a name and a shape before any input is looked at, which could take all memory.
-    CHECK_LE(param_.num_outputs, 1 << 20) << "SliceChannel cannot have so many outputs";
-  }
   std::string TypeString() const override { return "SliceChannel"; }
   std::vector<std::string> ListOutputs() const override {
     return NumberedNames("output", param_.num_outputs);

@@ -16,7 +16,7 @@ TEST(SliceChannel, SplitsAnArrayIntoEqualParts) {
        "num_outputs=1 squeeze_axis=1",
        {x},
        Fails("Input shape=(2,2,2), axis=1, num_outputs=1.")},
-      {"split", "num_outputs=2147483647", {x}, Fails("cannot have so many outputs")},
+      {"split", "num_outputs=2147483647", {x}, Fails("cannot have so many inputs or outputs")},
       {"split", "num_outputs=2 axis=3", {x}, Fails("(3 vs. 3)")},
       {"split", "num_outputs=2 axis=-4", {x}, Fails("(4294967295 vs. 3)")},
   });

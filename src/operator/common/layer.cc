@@ -47,6 +47,8 @@ void CompleteInputs(const OperatorProperty& layer, Context ctx, std::vector<TSha
 }
 
 std::vector<std::string> NumberedNames(const std::string& stem, int count) {
+  // The names and their shapes could take all memory before any input is looked at.
+  CHECK_LE(count, 1 << 20) << "an operator cannot have so many inputs or outputs";
   std::vector<std::string> names;
   for (int i = 0; i < count; ++i) names.push_back(stem + std::to_string(i));
   return names;

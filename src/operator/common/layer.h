@@ -31,7 +31,7 @@ void CheckLayerDevice(Context ctx);
 void CompleteInputs(const OperatorProperty& layer, Context ctx, std::vector<TShape>* in_shape,
                     std::vector<int>* in_type);
 
-/*! \brief Names like arg0, arg1 and so on, for layers with any number of inputs or outputs. */
+/*! \brief Names like arg0, arg1 and so on, for operators with any number of inputs or outputs. */
 std::vector<std::string> NumberedNames(const std::string& stem, int count);
 
 /*!

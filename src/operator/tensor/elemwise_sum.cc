@@ -1,5 +1,6 @@
 #include "ndarray/sum.h"
 #include "operator/common/elemwise.h"
+#include "operator/common/layer.h"
 
 namespace quorvel {
 namespace op {
@@ -22,9 +23,7 @@ uint32_t NumArgs(const NodeAttrs& attrs) {
 }
 
 std::vector<std::string> ArgNames(const NodeAttrs& attrs) {
-  std::vector<std::string> names;
-  for (uint32_t i = 0; i < NumArgs(attrs); ++i) names.push_back("arg" + std::to_string(i));
-  return names;
+  return NumberedNames("arg", NumArgs(attrs));
 }
 
 /*! \brief Every input gets the gradient of the sum. */

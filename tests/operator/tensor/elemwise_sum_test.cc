@@ -1,3 +1,4 @@
+#include "executor/bind.h"
 #include "operator/check_operators.h"
 #include "testing.h"
 
@@ -20,4 +21,6 @@ TEST(ElemwiseSum, RefusesArraysThatDiffer) {
       {"add_n", "", {"int32 1", "uint8 1"}, Fails("at 1-th input: expected 4, got 3")},
       {"add_n", "num_args=0", {}, Fails("should be greater equal to 1, in operator add_n(")},
   });
+  EXPECT_ERROR(quorvel::Apply("add_n", {}, "sum", {{"num_args", "2147483647"}}),
+               "cannot have so many inputs");
 }
