@@ -59,7 +59,8 @@ class SliceChannelProp : public MovesElements<LayerProperty<SliceChannelProp, Sl
     CHECK_EQ(static_cast<int>(out_shape->size()), param_.num_outputs)
         << "Size of output shape mismatch!";
     for (size_t i = 0; i < out_shape->size(); ++i) {
-      AssignShape(out_shape, i, part);
+      // What a vector is split into has no shape of its own: any that holds one element will do.
+      AssignShape(out_shape, i, part.ndim() == 0 ? TShape((*out_shape)[i].ndim()) : part);
       AssignShape(in_shape, 0, WholeOf(part.ndim() == 0 ? part : (*out_shape)[i], axis));
     }
     return true;

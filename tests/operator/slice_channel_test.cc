@@ -29,4 +29,9 @@ TEST(SliceChannel, CompletesItsInputFromItsOutputs) {
             (Shapes{{3, 2, 4}, {0, 4}, {3, 4}}));
   EXPECT_ERROR(InferShapes("SliceChannel", "num_outputs=2 axis=0", {{4, 2}}, {{}, {3, 2}}),
                "Shape inconsistent, Provided=(3,2), inferred shape=(2,2)");
+  // An element has no shape of its own.
+  const std::string elements = "num_outputs=2 axis=0 squeeze_axis=1";
+  EXPECT_EQ(InferShapes("SliceChannel", elements, {{2}}, {{1, 1}, {}}), (Shapes{{2}, {1, 1}, {}}));
+  EXPECT_ERROR(InferShapes("SliceChannel", elements, {{2}}, {{1}, {2}}),
+               "Shape inconsistent, Provided=(2,), inferred shape=(1,)");
 }
