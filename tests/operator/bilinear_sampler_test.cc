@@ -20,11 +20,13 @@ TEST(BilinearSampler, InterpolatesWithZerosAroundTheImage) {
       {"BilinearSampler", "", {"(1,2,1,1) 3 5", "(1,2,1,1) 9 -9"}, {"(1,2,1,1) 3 5"}},
   });
   CheckOperators<double, float>({
-      {"BilinearSampler", "", {image, "(1,2,1,3) 1e30 -1e30 0 0 0 -1e12"}, {"(1,1,1,3) 0"}},
+      {"BilinearSampler", "", {image, "(1,2,1,3) 3e38 -3e38 0 0 0 -1e12"}, {"(1,1,1,3) 0"}},
       {"BilinearSampler", "", {image, "(1,2,1,1) nan 0"}, {"(1,1,1,1) nan"}, NoGradient()},
       // More points than are located at once.
       {"BilinearSampler", "", {"(2,3,4,6)", "(2,2,25,23)"}, {}},
   });
+  CheckOperators<vexil::half_t>(
+      {{"BilinearSampler", "", {"(1,1,1,512) 1", "(1,2,1,2) 200 -200 0 0"}, {"(1,1,1,2) 0"}}});
 }
 
 TEST(BilinearSampler, RefusesGridsThatDoNotFit) {

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <limits>
 #include <type_traits>
 
 namespace quorvel {
@@ -115,6 +116,7 @@ class Sampler<T>::Block {
 
  private:
   using Real = vexil::Real<T>;
+  using Limits = std::numeric_limits<T>;
 
   /*! \brief Out of line, or the compiler makes slow masked loads of the usual ones, too. */
   [[gnu::noinline]] void GatherAtBorder(size_t i, const T* plane, T (*values)[kBlockSize]) const {
@@ -126,8 +128,10 @@ class Sampler<T>::Block {
     // Limited while they are no integers yet, which they might not fit. NaN becomes `least`.
     Real limited[kBlockSize];
     for (size_t i = 0; i < size; ++i) {
-      const T position = Stretch(coordinates[i] + T(1), extent);
-      limited[i] = std::min(std::max(least, std::floor(Real(position))), Real(extent));
+      // Finite, or its weight times the 0 of a neighbour outside would be NaN.
+      const Real position =
+          std::clamp<Real>(Stretch(coordinates[i] + T(1), extent), Limits::lowest(), Limits::max());
+      limited[i] = std::min(std::max(least, std::floor(position)), Real(extent));
       weights[i] = T(1) - T(position - limited[i]);
     }
     for (size_t i = 0; i < size; ++i) pixels[i] = static_cast<int64_t>(double{limited[i]});
