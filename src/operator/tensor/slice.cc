@@ -191,7 +191,8 @@ bool SliceAssignShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
   CHECK_LE(lshape.ndim(), kMaxAxes) << "CropAssign supports at most 5 dimensions";
   AssignShape(in_attrs, 1, GetSliceShape(kestro::get<SliceParam>(attrs.parsed), lshape));
   AssignShape(out_attrs, 0, lshape);
-  return true;
+  // Values for an array without elements would have no place.
+  return !shape_is_none(lshape) || shape_is_none((*in_attrs)[1]);
 }
 
 bool CropAssignScalarShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
@@ -317,6 +318,7 @@ Requirements
     .set_attr<zorbel::FInferShape>("FInferShape", SliceAssignShape)
     .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<2, 1>)
     .set_attr<zorbel::FInplaceOption>("FInplaceOption", Inplace({{0, 0}}))
+    .set_attr<TAcceptsEmptyInputs>("TAcceptsEmptyInputs", true)
     .set_attr<FCompute>("FCompute<cpu>", SliceAssign)
     .add_argument("lhs", "ndarray-or-symbol", "Source input")
     .add_argument("rhs", "ndarray-or-symbol", "value to assign")

@@ -41,6 +41,7 @@ TEST(Slice, RefusesBoxesThatAreEmptyOrOutside) {
        {"(4)", "(3)"},
        Fails("Provided=(3,), inferred shape=(2,)")},
       {"_slice_assign", "begin=() end=()", {kSixAxes, kSixAxes}, Fails("CropAssign supports at")},
+      {"_slice_assign", "begin=1 end=2", {"(0,2)", "(1,2)"}, Fails("Check failed")},
       {"_crop_assign_scalar", "begin=1 end=2", {kTwelve}, Fails("param.begin.ndim() (2 vs. 1)")},
       {"_crop_assign_scalar", "begin=1 end=1", {"(4)"}, Fails("< param.end[i] (1 vs. 1)")},
       {"_crop_assign_scalar", "begin=1 end=5", {"(4)"}, Fails("<= lshape[i] (5 vs. 4)")},
