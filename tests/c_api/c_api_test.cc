@@ -76,6 +76,16 @@ TEST(CApi, RefusesNullPointersByName) {
   }
 }
 
+TEST(CApi, RepeatsRandomNumbersFromTheSameSeed) {
+  const auto draw = [](int seed) {
+    EXPECT_OK(QVRandomSeed(seed));
+    return Invoke("uniform", {}, {{"shape", "(3,)"}})[0].values();
+  };
+  const std::vector<float> first = draw(7);
+  EXPECT_NE(draw(8), first);
+  EXPECT_EQ(draw(7), first);
+}
+
 TEST(ArrayFunctionInterface, FindsDescribesAndInvokes) {
   uint32_t num_use, num_scalars, num_mutate;
   int type_mask;
@@ -83,6 +93,10 @@ TEST(ArrayFunctionInterface, FindsDescribesAndInvokes) {
   EXPECT_OK(QVGetFunction("_set_value", &set_value));
   EXPECT_OK(QVGetFunction("absent", &absent));
   EXPECT_EQ(absent, nullptr);
+  uint32_t size;
+  QVFunctionHandle* all;
+  EXPECT_OK(QVListFunctions(&size, &all));
+  EXPECT_THAT(std::vector<QVFunctionHandle>(all, all + size), ::testing::Contains(set_value));
   EXPECT_OK(QVFuncDescribe(set_value, &num_use, &num_scalars, &num_mutate, &type_mask));
   EXPECT_THAT((std::vector<uint32_t>{num_use, num_scalars, num_mutate}), ElementsAre(0, 1, 1));
 

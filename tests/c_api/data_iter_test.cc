@@ -43,6 +43,10 @@ TEST(DataIterators, GiveBatchesOfACsvFile) {
     const Array labels(array);
     EXPECT_EQ(labels.shape(), Shape({2}));
     EXPECT_THAT(labels.values(), ElementsAre(7, 8));
+    const uint64_t* index;
+    uint64_t count;
+    EXPECT_OK(QVDataIterGetIndex(handle, &index, &count));
+    EXPECT_THAT(std::vector<uint64_t>(index, index + count), ElementsAre(0, 1));
     EXPECT_OK(QVDataIterNext(handle, &more));
     EXPECT_OK(QVDataIterGetPadNum(handle, &pad));
     EXPECT_EQ(pad, 1);

@@ -50,6 +50,26 @@ TEST_F(ExecutorFunctions, RunForwardAndBackward) {
   EXPECT_THAT(text, HasSubstr("Total 11 TempSpace resource requested\n"));
 }
 
+TEST_F(ExecutorFunctions, PutAGroupOnItsDevice) {
+  EXPECT_OK(QVSymbolSetAttr(turn, "ctx_group", "far"));
+  const char* const group = "far";
+  const int type = QV_CPU, id = 1;
+  const uint32_t request = QV_GRAD_WRITE;
+  const QVNDArrayHandle args[] = {x}, grads[] = {grad}, heads[] = {head};
+  QVExecutorHandle handle = nullptr;
+  EXPECT_OK(QVExecutorBindX(turn, QV_CPU, 0, 1, &group, &type, &id, 1, args, grads, &request, 0,
+                            nullptr, &handle));
+  const Owner executor(handle, {QVExecutorFree});
+  const Array output = Output(executor);
+  int output_type, output_id;
+  EXPECT_OK(QVNDArrayGetContext(output, &output_type, &output_id));
+  EXPECT_EQ(output_id, id);
+  EXPECT_OK(QVExecutorForward(handle, 1));
+  EXPECT_THAT(output.values(), ElementsAre(3, 2, 1));
+  EXPECT_OK(QVExecutorBackward(handle, 1, heads));
+  EXPECT_THAT(grad.values(), ElementsAre(6, 5, 4));
+}
+
 TEST_F(ExecutorFunctions, ReportEveryValueToAMonitor) {
   std::vector<std::pair<std::string, std::vector<float>>> seen;
   const auto monitor = [](const char* name, QVNDArrayHandle array, void* data) {

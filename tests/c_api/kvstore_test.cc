@@ -187,6 +187,11 @@ TEST(KVStore, AnswersAsASingleProcess) {
   EXPECT_OK(QVKVStoreGetGroupSize(store, &size));
   EXPECT_OK(QVKVStoreGetNumDeadNode(store, 1, &dead, 60));
   EXPECT_THAT((std::vector{rank, size, dead}), ElementsAre(0, 1, 0));
+  int is_worker = -1, is_server = -1, is_scheduler = -1;
+  EXPECT_OK(QVKVStoreIsWorkerNode(&is_worker));
+  EXPECT_OK(QVKVStoreIsServerNode(&is_server));
+  EXPECT_OK(QVKVStoreIsSchedulerNode(&is_scheduler));
+  EXPECT_THAT((std::vector{is_worker, is_server, is_scheduler}), ElementsAre(1, 0, 0));
   EXPECT_OK(QVKVStoreBarrier(store));
   EXPECT_OK(QVKVStoreSendCommmandToServers(store, 0, "stop"));
   EXPECT_OK(QVKVStoreRunServer(

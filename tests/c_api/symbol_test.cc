@@ -44,6 +44,8 @@ TEST(OperatorFunctions, DescribeAnOperator) {
   ASSERT_EQ(count, 2);
   EXPECT_STREQ(arg_names[1], "rhs");
   EXPECT_STREQ(arg_types[1], "ndarray-or-symbol");
+  EXPECT_OK(QVSymbolGetAtomicSymbolName(FindOperator("_plus"), &name));
+  EXPECT_STREQ(name, "elemwise_add");
 }
 
 TEST(SymbolFunctions, ComposeAndListAGraph) {
@@ -66,6 +68,13 @@ TEST(SymbolFunctions, ComposeAndListAGraph) {
   EXPECT_OK(QVSymbolGetName(internals, &name, &success));
   EXPECT_EQ(name, nullptr);
   EXPECT_EQ(success, 0);
+
+  EXPECT_OK(QVSymbolCopy(net, &handles[0]));
+  const Symbol copy(handles[0]);
+  EXPECT_OK(QVSymbolSetAttr(copy, "name", "other"));
+  EXPECT_THAT(copy.List(QVSymbolListOutputs), ElementsAre("other_output0"));
+  EXPECT_OK(QVSymbolPrint(net, &name));
+  EXPECT_THAT(name, HasSubstr("Op:_test_accumulate, Name=sum\n"));
 }
 
 TEST(SymbolFunctions, KeepHiddenAttributesUnderTwoNames) {

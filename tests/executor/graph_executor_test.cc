@@ -278,6 +278,15 @@ TEST(GraphExecutor, GivesZeroWhereNoGradientArrives) {
   }
 }
 
+TEST(GraphExecutor, ComputesWhatIsForcedToMirrorAgainForTheGradient) {
+  const Symbol::Dict forced = {{"__force_mirroring__", "1"}};
+  const Symbol count = Apply("_test_count", {Var("x")}, "count", forced);
+  const Bound bound(Apply("square", {count}, "square", forced), {{"x", MakeArray({1}, {0})}});
+  bound.Train();
+  const double first = std::sqrt(Read(bound.executor->outputs()[0])[0]);
+  EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(2 * (first + 1)));
+}
+
 TEST(GraphExecutor, DoesNotDrawRandomNumbersAgainForTheGradient) {
   const Environment environment("QUORVEL_BACKWARD_DO_MIRROR", "1");
   const Symbol random = Apply("_test_random", {Var("like")});

@@ -1,6 +1,7 @@
 #include <zorbel/op.h>
 #include <zorbel/symbol.h>
 
+#include "executor/bind.h"
 #include "operator/check_operators.h"
 #include "testing.h"
 #include "zorbel/bridge.h"
@@ -18,6 +19,24 @@ TEST(LeakyReLU, ComputesEachMode) {
       {"LeakyReLU", "act_type=prelu", {"(2,3)", "(5)"}, Fails(" shape ")},
       {"LeakyReLU", "", {"1 2"}, Fails("Input data should have samples and channels")},
   });
+}
+
+TEST(LeakyReLU, DrawsASlopeForEachElementInTraining) {
+  using namespace quorvel;
+  const Bound bound(Apply("LeakyReLU", {zorbel::Symbol::CreateVariable("x")}, "act",
+                          {{"act_type", "rrelu"}, {"lower_bound", "0.25"}, {"upper_bound", "0.5"}}),
+                    {{"x", MakeArray({10, 100}, {-1}, vexil::kFloat32)}});
+  bound.Train();
+  const std::vector<double> out = Read(bound.executor->outputs()[0]);
+  const std::vector<double> slopes = Read(bound.gradients.at("x"));
+  double sum = 0;
+  for (size_t i = 0; i < out.size(); ++i) {
+    ASSERT_EQ(slopes[i], -out[i]);
+    ASSERT_TRUE(0.25 <= slopes[i] && slopes[i] <= 0.5) << slopes[i];
+    sum += slopes[i];
+  }
+  EXPECT_NEAR(sum / 1000, 0.375, 0.02);
+  EXPECT_NE(slopes[0], slopes[1]);
 }
 
 TEST(LeakyReLU, SumsNothingForNoSamples) {

@@ -95,6 +95,9 @@ TEST(ZBInterface, BuildsSymbols) {
   ASSERT_EQ(ZBSymbolListAttrs(sum, ZB_SHALLOW_ATTRS, &size, &names), 0);
   EXPECT_EQ(size, 1);
   EXPECT_EQ(List(2, names), (std::vector<std::string>{"a", "1"}));
+  ASSERT_EQ(ZBSymbolSetAttrs(sum, 2, keys, vals), 0);
+  ASSERT_EQ(ZBSymbolGetAttr(sum, "a", &value, &success), 0);
+  EXPECT_STREQ(value, "2") << "the later a counts";
 
   ZBSymbolHandle* inputs = nullptr;
   ASSERT_EQ(ZBSymbolListInputVariables(sum, ZB_ALL_INPUTS, &size, &inputs), 0);

@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <zorbel/op.h>
 #include <zorbel/pass.h>
 #include <zorbel/pass_functions.h>
 
@@ -31,6 +32,10 @@ std::string Gradient(std::vector<NodeEntry> ys, const std::vector<NodeEntry>& xs
   return Text(zorbel::pass::Gradient(MakeGraph(ys), ys, xs, out_grads, Sum).outputs);
 }
 
+// What the pass sums with if it is given no function.
+ZORBEL_REGISTER_OP("__ewise_sum__").set_num_inputs(zorbel::Op::kAnyNumber);
+ZORBEL_REGISTER_OP("__zero__").set_num_inputs(0);
+
 }  // namespace
 
 TEST(GradientPass, FollowsTheChainRule) {
@@ -46,6 +51,19 @@ TEST(GradientPass, FollowsTheChainRule) {
   EXPECT_EQ(Gradient({sum}, {}), "");
   const NodeEntry split = Apply("_pass_split", "split", {});
   EXPECT_EQ(Gradient({split}, {test_graph::Output(split, 1)}), "zero");
+}
+
+TEST(GradientPass, SumsWithOperatorsOfItsOwn) {
+  const NodeEntry x = Var("x"), unused = Apply("_pass_split", "split", {});
+  const NodeEntry sum = Apply("_pass_add", "s", {x, x});
+  const auto gradient = [](const NodeEntry& y, const NodeEntry& of) {
+    return zorbel::pass::Gradient(MakeGraph({y}), {y}, {of}, {Var("g")}).outputs[0];
+  };
+  const NodeEntry of_x = gradient(sum, x), none = gradient(unused, test_graph::Output(unused, 1));
+  EXPECT_EQ(of_x.node->attrs.op->name, "__ewise_sum__");
+  EXPECT_EQ(Text({of_x.node->inputs}), "g, g");
+  EXPECT_EQ(none.node->attrs.op->name, "__zero__");
+  EXPECT_EQ(Text({gradient(sum, sum)}), "g");
 }
 
 TEST(GradientPass, MirrorsTheNodesThatAreComputedAgain) {

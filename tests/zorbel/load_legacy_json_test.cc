@@ -78,6 +78,14 @@ TEST(LoadLegacyJSON, LoadsItsOwnResultsOfEveryVersion) {
   }
 }
 
+TEST(LoadLegacyJSON, HasOperatorsTellHowTheirInputsStart) {
+  const std::string nodes = kData + kWeight + R"({"op": "LeakyReLU", "name": "act",
+                            "attr": {"act_type": "prelu"}, "inputs": [[0, 0], [1, 0]]})";
+  EXPECT_THAT(Load(nodes, 3, "903").outputs[0].node->inputs[1].node->attrs.dict,
+              ElementsAre(Pair("__init__", R"(["Constant", {"value": 0.25}])")));
+  EXPECT_THAT(Load(nodes, 3, "904").outputs[0].node->inputs[1].node->attrs.dict, ElementsAre());
+}
+
 TEST(LoadLegacyJSON, DropsTheAxisThatUsedToMeanNone) {
   const struct {
     std::string op, axis, version;
