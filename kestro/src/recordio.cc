@@ -57,6 +57,7 @@ bool RecordIOReader::NextRecord(std::string* out) {
     }
     CHECK(nread == sizeof(head)) << "Inavlid RecordIO File";
     CHECK(head[0] == kMagic) << "Invalid RecordIO File";
+    CHECK(size == 0 || !RecordIOPart::IsHead(head[1])) << "Invalid RecordIO Format";
     const uint32_t length = head[1] & kLengthMask;
     const size_t upper_align = AlignUp(length);
     CHECK(stream_->ReadElements(out, size, upper_align))
@@ -75,9 +76,10 @@ void RecordIOReader::Seek(size_t pos) {
   seek_stream_->Seek(pos);
 }
 
-RecordIOPart RecordIOPart::Take(char** pos, char* end) {
+RecordIOPart RecordIOPart::Take(char** pos, char* end, bool head) {
   const size_t left = end - *pos;
-  CHECK(left >= 8 && Word(*pos) == kMagic) << "Invalid RecordIO Format";
+  CHECK(left >= 8 && Word(*pos) == kMagic && IsHead(Word(*pos + 4)) == head)
+      << "Invalid RecordIO Format";
   const uint32_t lrec = Word(*pos + 4);
   const RecordIOPart part{lrec >> 29, lrec & kLengthMask, *pos + 8};
   CHECK(AlignUp(part.size) <= left - 8) << "Invalid RecordIO Format";
@@ -107,15 +109,14 @@ RecordIOChunkReader::RecordIOChunkReader(InputSplit::Blob chunk, unsigned part_i
 
 bool RecordIOChunkReader::NextRecord(InputSplit::Blob* out) {
   if (pbegin_ >= pend_) return false;
-  RecordIOPart part = RecordIOPart::Take(&pbegin_, pend_);
+  RecordIOPart part = RecordIOPart::Take(&pbegin_, pend_, true);
   if (part.flag == RecordIOPart::kWhole) {
     *out = {part.data, part.size};
     return true;
   }
-  CHECK(part.flag == RecordIOPart::kFirst) << "Invalid RecordIO Format";
   join_buffer_.assign(part.data, part.size);
   while (part.flag != RecordIOPart::kLast) {
-    part = RecordIOPart::Take(&pbegin_, pend_);
+    part = RecordIOPart::Take(&pbegin_, pend_, false);
     join_buffer_.append(reinterpret_cast<const char*>(&kMagic), sizeof(kMagic));
     join_buffer_.append(part.data, part.size);
   }

@@ -172,6 +172,7 @@ TEST(InputSplit, RefusesDamagedRecords) {
            magic + std::string("\x64\0\0\0", 4),           // a payload behind the end
            magic + std::string("\0\0\0\x40", 4),           // a middle part first
            first,                                          // no last part
+           first + magic + std::string("\0\0\0\0", 4),     // the next record instead of it
            first + magic + std::string("\0\0\0\x70", 4),   // a last part of 256 MB
            first + "word" + std::string("\0\0\0\x60", 4),  // something else than a part
        }) {

@@ -77,8 +77,11 @@ struct RecordIOPart {
   uint32_t size;
   char* data;
 
-  /*! \brief Takes the part at *pos, which must end at or before `end`, and moves *pos behind it. */
-  static RecordIOPart Take(char** pos, char* end);
+  /*!
+   * \brief Takes the part at *pos, which must end at or before `end`, and moves *pos behind it.
+   * \param head whether it must begin a record or continue one.
+   */
+  static RecordIOPart Take(char** pos, char* end, bool head);
   /*! \brief Whether the second word of a part says that a record begins there. */
   static bool IsHead(uint32_t lrec) { return lrec >> 29 <= kFirst; }
 };

@@ -53,13 +53,12 @@ class RecordIOSplitter : public InputSplitBase {
 
   bool ExtractNextRecord(Blob* out, Chunk* chunk) const override {
     if (chunk->begin == chunk->end) return false;
-    RecordIOPart part = RecordIOPart::Take(&chunk->begin, chunk->end);
+    RecordIOPart part = RecordIOPart::Take(&chunk->begin, chunk->end, true);
     *out = {part.data, part.size};
     if (part.flag == RecordIOPart::kWhole) return true;
-    CHECK(part.flag == RecordIOPart::kFirst) << "Invalid RecordIO Format";
     // The parts are joined where they are; each magic word takes the place of a part's head.
     while (part.flag != RecordIOPart::kLast) {
-      part = RecordIOPart::Take(&chunk->begin, chunk->end);
+      part = RecordIOPart::Take(&chunk->begin, chunk->end, false);
       std::memcpy(out->dptr + out->size, &RecordIOWriter::kMagic, sizeof(RecordIOWriter::kMagic));
       out->size += sizeof(RecordIOWriter::kMagic);
       std::memmove(out->dptr + out->size, part.data, part.size);
