@@ -79,6 +79,7 @@ bool BatchLoader::AddInstance(uint32_t slot) {
   for (size_t i = 0; i < d.data.size(); ++i) {
     CHECK_EQ(unit_size_[i], d.data[i].Size());
     const TBlob target = Slot(i, slot);
+    CHECK_EQ(target.shape_, d.data[i].shape_) << "all examples must have the same shape";
     vexil::TypeFlagSwitch(target.type_flag_, [&](auto type) {
       using DType = decltype(type);
       const auto source = d.data[i].FlatTo1D<vexil::cpu, DType>();

@@ -196,6 +196,7 @@ TEST_F(ImageRecords, FailAtTheBatchOfTheFirstBadOne) {
        {},
        "provide 2-dimensional label but label_width is set to 1"},
       {ImageRecord(77, good), {{"path_imglist", list}}, "fail to find imagelabel for id 77"},
+      {ImageRecord(77, Encode(".png", Noise(10, 40))), {{"aug_seq", ""}}, "have the same shape"},
   };
   for (auto c : cases) {
     // Later slices have good records and another bad one, none of which may show.
