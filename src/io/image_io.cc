@@ -1,6 +1,7 @@
 // Operators that decode, resize and pad images. Their arrays are (height, width, channels).
 #include <quorvel/ndarray.h>
 
+#include <algorithm>
 #include <climits>
 #include <opencv2/imgproc.hpp>
 
@@ -111,6 +112,11 @@ struct ResizeParam : kestro::Parameter<ResizeParam> {
 
   TShape OutputShape(const TShape& image) const {
     CHECK(0 <= interp && interp < cv::INTER_MAX) << "unknown interpolation method " << interp;
+    // It counts in 65536ths of a pixel, in ints, and reads outside the image where these overflow.
+    constexpr uint32_t kMaxExactEdge = INT_MAX >> 16;
+    CHECK(interp != cv::INTER_NEAREST_EXACT ||
+          std::max({image[0], image[1], uint32_t(h), uint32_t(w)}) <= kMaxExactEdge)
+        << "interpolation method " << interp << " takes edges of up to " << kMaxExactEdge;
     return {uint32_t(h), uint32_t(w), image[2]};
   }
   void Apply(const cv::Mat& src, cv::Mat* dst) const {

@@ -101,6 +101,8 @@ TEST(ImageOperators, ResizeAndPad) {
       {"_cvimresize", "w=1 h=1", {"float16 (1,1,1)"}, Fails("imresize doesn't support fp16")},
       {"_cvimresize", "w=1 h=1", {"(1,1,513)"}, Fails("at most 512 channels")},
       {"_cvimresize", "w=1 h=1 interp=7", {"(2,2,1)"}, Fails("unknown interpolation method 7")},
+      {"_cvimresize", "w=1 h=1 interp=6", {"(1,32768,1)"}, Fails("edges of up to 32767")},
+      {"_cvimresize", "w=1 h=65536 interp=6", {"(1,1,1)"}, Fails("edges of up to 32767")},
       {"_cvcopyMakeBorder", margins + "type=5", {"(1,1,1)"}, Fails("unknown filling type 5")},
       {"_cvcopyMakeBorder", "top=2 bot=-1 left=0 right=0", {"(2,2,1)"}, Fails("not be negative")},
       {"_cvcopyMakeBorder",
