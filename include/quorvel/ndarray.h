@@ -74,11 +74,12 @@ class NDArray {
   /*! \brief Write and read one array; Load returns false when the stream ends early. */
   void Save(kestro::Stream* stream) const;
   bool Load(kestro::Stream* stream);
-  /*! \brief Write and read a list of arrays with their names, or without names. */
+  /*! \brief Write and read a list of arrays with their names, or without names.
+   *  Errors name the file, if it is given. */
   static void Save(kestro::Stream* stream, const std::vector<NDArray>& data,
                    const std::vector<std::string>& names);
   static void Load(kestro::Stream* stream, std::vector<NDArray>* data,
-                   std::vector<std::string>* names);
+                   std::vector<std::string>* names, const std::string& file = "");
 
   NDArray& operator=(float value);
   NDArray& operator+=(const NDArray& other);

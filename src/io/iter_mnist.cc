@@ -44,21 +44,33 @@ struct MNISTParam : kestro::Parameter<MNISTParam> {
   }
 };
 
-int ReadInt(kestro::Stream* stream) {
-  unsigned char bytes[4];
-  CHECK(stream->Read(bytes, 4) == 4) << "invalid mnist format";
-  return static_cast<int>(uint32_t{bytes[0]} << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3]);
-}
+/*! \brief A file of numbers with items of bytes behind them. */
+class MNISTFile {
+ public:
+  explicit MNISTFile(const std::string& path)
+      : path_(path), stream_(kestro::SeekStream::CreateForRead(path)) {}
 
-/*! \brief Items [begin, end) of those that follow in a file, a byte for each element. */
-std::vector<uint8_t> ReadItems(kestro::SeekStream* stream, size_t begin, size_t end,
-                               size_t item_size) {
-  if (begin != 0) stream->Seek(stream->Tell() + begin * item_size);
-  std::vector<uint8_t> items;
-  CHECK(stream->ReadElements(&items, 0, (end - begin) * item_size))
-      << "the mnist file has fewer items than it says";
-  return items;
-}
+  int ReadInt() {
+    unsigned char bytes[4];
+    Check(stream_->Read(bytes, 4) == 4);
+    return static_cast<int>(uint32_t{bytes[0]} << 24 | bytes[1] << 16 | bytes[2] << 8 | bytes[3]);
+  }
+
+  /*! \brief Items [begin, end) of those that follow, a byte for each element. */
+  std::vector<uint8_t> ReadItems(size_t begin, size_t end, size_t item_size) {
+    if (begin != 0) stream_->Seek(stream_->Tell() + begin * item_size);
+    std::vector<uint8_t> items;
+    CHECK(stream_->ReadElements(&items, 0, (end - begin) * item_size))
+        << "the mnist file has fewer items than it says: " << path_;
+    return items;
+  }
+
+  void Check(bool valid) const { CHECK(valid) << "invalid mnist format: " << path_; }
+
+ private:
+  std::string path_;
+  std::unique_ptr<kestro::SeekStream> stream_;
+};
 
 /*! \brief Keeps the files in memory and makes numbers of their bytes batch by batch. */
 class MNISTIter : public IIterator<TBlobBatch> {
@@ -69,16 +81,16 @@ class MNISTIter : public IIterator<TBlobBatch> {
     MNISTParam param;
     param.Init(first_values, kestro::parameter::kIgnoreUnknown);
 
-    const auto images = kestro::SeekStream::CreateForRead(param.image);
-    const auto labels = kestro::SeekStream::CreateForRead(param.label);
-    ReadInt(images.get());
-    const int count = ReadInt(images.get());
-    const int rows = ReadInt(images.get());
-    const int columns = ReadInt(images.get());
-    CHECK(count >= 0 && rows > 0 && columns > 0) << "invalid mnist format";
-    image_size_ = vexil::ToDimension(static_cast<uint64_t>(rows) * columns);
-    ReadInt(labels.get());
-    CHECK_EQ(ReadInt(labels.get()), count) << "there must be as many labels as images";
+    MNISTFile images(param.image), labels(param.label);
+    // These say what a file holds, but any others are taken too.
+    const int image_kind = images.ReadInt(), label_kind = labels.ReadInt();
+    CHECK(image_kind != 2049 || label_kind != 2051)
+        << "image names a file of labels, and label a file of images";
+    const int count = images.ReadInt(), rows = images.ReadInt(), columns = images.ReadInt();
+    const uint64_t image_size = static_cast<uint64_t>(rows) * columns;
+    images.Check(count >= 0 && rows > 0 && columns > 0 && image_size <= UINT32_MAX);
+    image_size_ = static_cast<uint32_t>(image_size);
+    CHECK_EQ(labels.ReadInt(), count) << "there must be as many labels as images";
 
     CHECK_GE(param.part_index, 0);
     CHECK_GT(param.num_parts, 0);
@@ -88,8 +100,8 @@ class MNISTIter : public IIterator<TBlobBatch> {
     const auto end = param.part_index + 1 == param.num_parts
                          ? static_cast<size_t>(count)
                          : static_cast<size_t>(part_size * (param.part_index + 1));
-    pixels_ = ReadItems(images.get(), begin, end, image_size_);
-    labels_ = ReadItems(labels.get(), begin, end, 1);
+    pixels_ = images.ReadItems(begin, end, image_size_);
+    labels_ = labels.ReadItems(begin, end, 1);
 
     order_.resize(end - begin);
     std::iota(order_.begin(), order_.end(), 0);

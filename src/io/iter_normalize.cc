@@ -79,9 +79,9 @@ void ImageNormalizeIter::LoadMeanImg(kestro::Stream* file) {
   if (param_.verbose) LOG(INFO) << "Load mean image from " << param_.mean_img;
   std::vector<NDArray> data;
   std::vector<std::string> names;
-  NDArray::Load(file, &data, &names);
-  CHECK_EQ(data.size(), 1U) << "Invalid mean image file format";
-  CHECK(!data[0].is_none()) << "Invalid mean image file format";
+  NDArray::Load(file, &data, &names, param_.mean_img);
+  CHECK_EQ(data.size(), 1U) << "Invalid mean image file format: " << param_.mean_img;
+  CHECK(!data[0].is_none()) << "Invalid mean image file format: " << param_.mean_img;
   data[0].WaitToRead();
   const auto mean = data[0].data().get<cpu, 3, float>();
   mean_img_.Resize(mean.shape_);

@@ -7,7 +7,6 @@ namespace quorvel {
 namespace {
 
 constexpr uint64_t kQVAPINDArrayListMagic = 0x112;
-constexpr char kInvalid[] = "Invalid NDArray file format";
 
 /*! \brief Appends `count` arrays or names as they come, whatever the file says is still to come. */
 template <typename T, typename Read>
@@ -75,19 +74,21 @@ void NDArray::Save(kestro::Stream* stream, const std::vector<NDArray>& data,
   stream->Write(names);
 }
 
-void NDArray::Load(kestro::Stream* fi, std::vector<NDArray>* data, std::vector<std::string>* keys) {
+void NDArray::Load(kestro::Stream* fi, std::vector<NDArray>* data, std::vector<std::string>* keys,
+                   const std::string& file) {
+  const std::string invalid = "Invalid NDArray file format" + (file.empty() ? "" : ": " + file);
   uint64_t header, reserved, count;
-  CHECK(fi->Read(&header)) << kInvalid;
-  CHECK(fi->Read(&reserved)) << kInvalid;
-  CHECK(header == kQVAPINDArrayListMagic) << kInvalid;
+  CHECK(fi->Read(&header)) << invalid;
+  CHECK(fi->Read(&reserved)) << invalid;
+  CHECK(header == kQVAPINDArrayListMagic) << invalid;
   const auto read_array = [fi](NDArray* array) { return array->Load(fi); };
   const auto read_key = [fi](std::string* key) { return fi->Read(key); };
   data->clear();
-  CHECK(fi->Read(&count) && ReadList(count, data, read_array)) << kInvalid;
+  CHECK(fi->Read(&count) && ReadList(count, data, read_array)) << invalid;
   keys->clear();
-  CHECK(fi->Read(&count)) << kInvalid;
-  CHECK(count == 0 || count == data->size()) << kInvalid;
-  CHECK(ReadList(count, keys, read_key)) << kInvalid;
+  CHECK(fi->Read(&count)) << invalid;
+  CHECK(count == 0 || count == data->size()) << invalid;
+  CHECK(ReadList(count, keys, read_key)) << invalid;
 }
 
 }  // namespace quorvel

@@ -267,6 +267,8 @@ TEST(MNISTIter, RefusesDamagedFiles) {
        "has fewer items than it says"},
       {BigEndian({2051, 1 << 30, 1 << 15, 1 << 15}) + "1", BigEndian({2049, 1 << 30}) + "1",
        "has fewer items than it says"},
+      {BigEndian({2049, 8, 0x05000401}) + "1234", BigEndian({2051, 8, 28, 28}),
+       "image names a file of labels, and label a file of images"},
   };
   for (const auto& c : cases) {
     EXPECT_ERROR(Create("MNISTIter", {{"image", dir.Write("images", c.images)},

@@ -121,7 +121,8 @@ TEST(FileStream, RefusesWhatItCannotOpen) {
     std::string uri;
     std::string text;
   } cases[] = {
-      {dir / "none", "Check failed: allow_null  LocalFileSystem: fail to open \"" + dir / "none\""},
+      {dir / "none",
+       "Check failed: allow_null  LocalFileSystem: fail to open \"" + dir / "none\": No such file"},
       {"hdfs://h:9000/x", "Please compile with KESTRO_USE_HDFS=1 to use hdfs"},
       {"s3://bucket", "Please compile with KESTRO_USE_S3=1 to use S3"},
       {"https://host/x", "Please compile with KESTRO_USE_S3=1 to use S3"},

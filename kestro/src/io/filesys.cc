@@ -91,7 +91,8 @@ class LocalFileSystem : public FileSystem {
     const std::string binary_mode = mode == "r" || mode == "w" ? mode + 'b' : mode;
     std::FILE* fp = std::fopen(path.name.c_str(), binary_mode.c_str());
     if (fp) return std::make_unique<FileStream>(fp, false);
-    CHECK(allow_null) << " LocalFileSystem: fail to open \"" << path.str() << '"';
+    CHECK(allow_null) << " LocalFileSystem: fail to open \"" << path.str()
+                      << "\": " << std::strerror(errno);
     return nullptr;
   }
 
