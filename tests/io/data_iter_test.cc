@@ -241,6 +241,9 @@ TEST(MNISTIter, GivesWholeBatchesOfItsPart) {
         Create("MNISTIter",
                {kwargs[0], kwargs[1], {"batch_size", "40"}, {"batch_size", "5"}, {"flat", flat}});
     EXPECT_TRUE(iter->Next());
+    EXPECT_FALSE(iter->Next());
+    iter->BeforeFirst();
+    EXPECT_TRUE(iter->Next());
     EXPECT_EQ(iter->Value().data[0].shape(),
               *flat == '1' ? quorvel::TShape({40, 2}) : quorvel::TShape({40, 1, 1, 2}));
     EXPECT_EQ(iter->Value().data[1].shape(), quorvel::TShape({40, 1}));

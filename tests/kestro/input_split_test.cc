@@ -111,8 +111,13 @@ TEST(InputSplit, GivesEachRecordToOnePart) {
   }
 }
 
-TEST(InputSplit, ReturnsRecordsLongerThanItsBuffer) {
+TEST(InputSplit, ReturnsMoreThanItsBufferHolds) {
   const TempDir dir;
+  const Strings lines(20, std::string(1 << 20, 'l'));
+  std::string text;
+  for (const std::string& line : lines) text += line + '\n';
+  EXPECT_EQ(Lines(dir.Write("text", text)), lines);
+
   const Strings records = {"short", std::string(40 << 20, 'l'), "end"};
   const std::string path = WriteRecords(dir / "long", records);
   EXPECT_EQ(Records(InputSplit::Create(path, 0, 1, "recordio").get()), records);
@@ -187,7 +192,7 @@ TEST(CachedInputSplit, ReadsItsSourceOnce) {
   const TempDir dir;
   const Strings records = SomeRecords(100);
   const std::string path = WriteRecords(dir / "source", records);
-  const std::string uri = path + "#" + dir / "cache";
+  const std::string source = ReadFile(path), uri = path + "#" + dir / "cache";
   // A pass that is given up leaves no cache file that others could take for complete.
   InputSplit::Create(uri, 0, 1, "recordio");
   {
@@ -205,6 +210,7 @@ TEST(CachedInputSplit, ReadsItsSourceOnce) {
     EXPECT_EQ(Records(split.get()), records);
     split->BeforeFirst();
   }
+  EXPECT_EQ(Chunks(split.get()), source);
   for (const auto& file : std::filesystem::directory_iterator(dir / "")) {
     EXPECT_NE(file.path().extension(), ".tmp");
   }
