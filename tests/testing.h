@@ -8,7 +8,9 @@
 #include <gtest/gtest.h>
 #include <kestro/logging.h>
 #include <stdlib.h>
+#include <sys/resource.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -58,6 +60,24 @@ class Environment {
 
  private:
   Variables variables_;
+};
+
+/*! \brief Lets no file grow beyond 1 MB as long as it lives, like a disk that is nearly full. */
+class FullDisk {
+ public:
+  FullDisk() : handler_(std::signal(SIGXFSZ, SIG_IGN)) {
+    getrlimit(RLIMIT_FSIZE, &limit_);
+    const rlimit full = {1 << 20, limit_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+  }
+  ~FullDisk() {
+    setrlimit(RLIMIT_FSIZE, &limit_);
+    std::signal(SIGXFSZ, handler_);
+  }
+
+ private:
+  void (*handler_)(int);
+  rlimit limit_;
 };
 
 inline std::string ReadFile(const std::string& path) {

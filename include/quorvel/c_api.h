@@ -262,7 +262,7 @@ int QVNDArrayWaitAll(void);
 
 /*!
  * \brief Saves arrays to one file.
- * \param fname Path of the file, which is replaced.
+ * \param fname Path of the file, which is replaced when the new one is whole.
  * \param num_args Number of arrays.
  * \param args The arrays.
  * \param keys As many names, or null to save none.
@@ -642,7 +642,7 @@ int QVSymbolSaveToJSON(QVSymbolHandle symbol, const char** out_json);
 /*!
  * \brief Writes a symbol as JSON to a file.
  * \param symbol The symbol.
- * \param fname Path of the file, which is replaced.
+ * \param fname Path of the file, which is replaced when the new one is whole.
  */
 int QVSymbolSaveToFile(QVSymbolHandle symbol, const char* fname);
 

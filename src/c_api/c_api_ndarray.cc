@@ -139,9 +139,9 @@ int QVNDArraySave(const char* fname, uint32_t num_args, const QVNDArrayHandle* a
     if (keys != nullptr) {
       for (uint32_t i = 0; i < num_args; ++i) names.push_back(CHECK_NOTNULL(keys[i]));
     }
-    // Opening the file empties it, and it may hold the last good checkpoint.
+    // Opening a file that cannot be replaced empties it, and it may hold the last good checkpoint.
     for (const NDArray& array : arrays) array.WaitToSave();
-    const std::unique_ptr<kestro::Stream> stream = kestro::Stream::Create(fname, "w");
+    const std::unique_ptr<kestro::Stream> stream = kestro::Stream::Replace(fname);
     NDArray::Save(stream.get(), arrays, names);
     stream->Flush();
   });

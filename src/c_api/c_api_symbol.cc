@@ -226,7 +226,7 @@ int QVSymbolSaveToJSON(QVSymbolHandle symbol, const char** out_json) {
 int QVSymbolSaveToFile(QVSymbolHandle symbol, const char* fname) {
   return Guard([&] {
     const std::string json = zorbel::pass::SaveJSON(Symbol2Graph(Deref<Symbol>(symbol, "symbol")));
-    const auto stream = kestro::Stream::Create(CHECK_NOTNULL(fname), "w");
+    const auto stream = kestro::Stream::Replace(CHECK_NOTNULL(fname));
     stream->Write(json.data(), json.size());
     stream->Flush();
   });

@@ -151,7 +151,7 @@ TEST(ArrayFunctions, SaveAndLoadAList) {
   EXPECT_FAILS(QVNDArraySave(path.c_str(), 3, arrays, names), "keys[i]");
 }
 
-TEST(ArrayFunctions, LeaveTheOldFileWhenASaveIsRefused) {
+TEST(ArrayFunctions, LeaveTheOldFileWhenASaveFails) {
   const TempDir dir;
   const std::string path = dir.Write("arrays", "the last checkpoint");
   const Array x({1}, {1}), scalar({}, {1});
@@ -161,6 +161,14 @@ TEST(ArrayFunctions, LeaveTheOldFileWhenASaveIsRefused) {
     EXPECT_EQ(QVNDArraySave(path.c_str(), 2, arrays, nullptr), -1);
     EXPECT_EQ(ReadFile(path), "the last checkpoint");
   }
+
+  const Array large({1 << 20}, std::vector<float>(1 << 20));
+  const QVNDArrayHandle arrays[] = {large};
+  const Symbol symbol = Symbol::Variable(std::string(2 << 20, 'x').c_str());
+  const FullDisk disk;
+  EXPECT_FAILS(QVNDArraySave(path.c_str(), 1, arrays, nullptr), "File too large");
+  EXPECT_FAILS(QVSymbolSaveToFile(symbol, path.c_str()), "File too large");
+  EXPECT_EQ(ReadFile(path), "the last checkpoint");
 }
 
 TEST(ArrayFunctions, SaveAndLoadOneArrayAsBytes) {

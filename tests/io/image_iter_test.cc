@@ -303,6 +303,16 @@ TEST_F(ImageRecords, MakeTheirMeanImageOnce) {
   EXPECT_EQ(NextValues(Open(kFloats, kwargs)), Floats(6, 7));
 }
 
+TEST_F(ImageRecords, LeaveNoHalfMeanImage) {
+  const KeyValues kwargs = {{"mean_img", dir_ / "mean"}, {"data_shape", "(3,300,400)"}};
+  Write(Records(1, Encode(".png", Noise(300, 400))));
+  {
+    const FullDisk disk;
+    EXPECT_ERROR(Open(kFloats, kwargs), "File too large");
+  }
+  EXPECT_TRUE(Open(kFloats, kwargs)->Next());
+}
+
 TEST_F(ImageRecords, MayBeFreedOrRewoundInMidWork) {
   Write(Records(2000, Encode(".jpg", Noise(16, 16))));
   for (int batches = 0; batches < 4; ++batches) {

@@ -1,8 +1,13 @@
+#include <fcntl.h>
 #include <kestro/io.h>
 #include <kestro/iostream.h>
 #include <kestro/memory_io.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <cstdint>
+#include <filesystem>
+#include <iterator>
 #include <memory>
 #include <string>
 #include <vector>
@@ -131,6 +136,45 @@ TEST(FileStream, RefusesWhatItCannotOpen) {
   };
   for (const auto& c : cases) EXPECT_ERROR(Stream::Create(c.uri, "r"), c.text);
   EXPECT_EQ(Stream::Create(dir / "none", "r", true), nullptr);
+}
+
+TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
+  namespace fs = std::filesystem;
+  const TempDir dir;
+  const std::string path = dir.Write("file", "old"), link = dir / "link";
+  fs::permissions(path, fs::perms::owner_all);
+  fs::create_symlink("file", link);
+  Stream::Replace(link)->Write("lost", 4);
+  const std::unique_ptr<Stream> first = Stream::Replace(link), second = Stream::Replace(link);
+  first->Write("first", 5);
+  second->Write("2nd", 3);
+  EXPECT_EQ(ReadFile(path), "old");
+  first->Flush();
+  EXPECT_EQ(ReadFile(path), "first");
+  second->Flush();
+  EXPECT_EQ(ReadFile(path), "2nd");
+  EXPECT_TRUE(fs::is_symlink(link));
+  EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_all);
+  EXPECT_EQ(std::distance(fs::directory_iterator(dir / ""), {}), 2);
+}
+
+TEST(FileStream, WritesWhereItIsWhatItCannotReplace) {
+  const TempDir dir;
+  const std::string linked = dir.Write("linked", "old"), opened = dir.Write("opened", "old");
+  const std::string pipe = dir / "pipe";
+  std::filesystem::create_hard_link(linked, dir / "other name");
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  for (const std::string& path : {linked, opened, pipe}) {
+    const int reader = open(path.c_str(), O_RDONLY | O_NONBLOCK);
+    const std::string link = "/proc/self/fd/" + std::to_string(reader);
+    const std::unique_ptr<Stream> out = Stream::Replace(path == opened ? link : path);
+    out->Write("new", 3);
+    out->Flush();
+    char text[4] = {};
+    EXPECT_EQ(read(reader, text, sizeof(text)), 3) << path;
+    EXPECT_STREQ(text, "new");
+    close(reader);
+  }
 }
 
 TEST(FileStream, ReportsLostData) {

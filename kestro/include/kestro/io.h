@@ -40,6 +40,14 @@ class Stream {
    */
   static std::unique_ptr<Stream> Create(const std::string& uri, const char* mode,
                                         bool allow_null = false);
+  /*!
+   * \brief Opens a URI for writing a whole file, which takes its place when the stream is flushed.
+   *
+   * Until then it has another name, and is removed with the stream: whatever fails, an older file
+   * stays as it was, and nobody reads half a file. What cannot be replaced, such as a pipe or a
+   * file in a folder that cannot be written, is written where it is.
+   */
+  static std::unique_ptr<Stream> Replace(const std::string& uri);
 
   /*! \brief Writes a plain value, a string, or a vector of these. */
   template <typename T>

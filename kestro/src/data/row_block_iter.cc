@@ -6,7 +6,6 @@
 #include <chrono>
 #include <cstdint>
 
-#include "../io/cache_writer.h"
 #include "../io/uri_spec.h"
 #include "row_block.h"
 
@@ -79,7 +78,7 @@ class DiskRowIter : public RowBlockIter<IndexType> {
   }
 
   static void BuildCache(Parser<IndexType>* parser, const std::string& cache_file) {
-    io::CacheWriter cache(cache_file);
+    const std::unique_ptr<Stream> cache = Stream::Replace(cache_file);
     const Progress<IndexType> progress(*parser);
     constexpr size_t kPageBytes = 64 << 20;
     RowBlockContainer<IndexType> page;
@@ -87,11 +86,11 @@ class DiskRowIter : public RowBlockIter<IndexType> {
       page.Push(parser->Value());
       if (page.MemCostBytes() < kPageBytes) continue;
       progress.Report();
-      page.Save(cache.stream());
+      page.Save(cache.get());
       page.Reset();
     }
-    if (!page.label.empty()) page.Save(cache.stream());
-    cache.Commit();
+    if (!page.label.empty()) page.Save(cache.get());
+    cache->Flush();
     progress.Finish();
   }
 

@@ -11,7 +11,7 @@ CachedInputSplit::CachedInputSplit(std::unique_ptr<InputSplitBase> base,
                                    const std::string& cache_file)
     : base_(std::move(base)), cache_file_(cache_file) {
   if (InitCachedIter()) return;
-  fo_ = std::make_unique<CacheWriter>(cache_file_);
+  fo_ = Stream::Replace(cache_file_);
   iter_ = std::make_unique<ThreadedIter<Chunk>>();
   iter_->set_max_capacity(16);
   iter_->Init([this](Chunk** cell) { return LoadAndCache(cell); });
@@ -35,12 +35,12 @@ bool CachedInputSplit::LoadAndCache(Chunk** cell) {
   if (!*cell) *cell = new Chunk;
   Chunk* chunk = *cell;
   if (!base_->LoadChunk(chunk)) {
-    fo_->Commit();
+    fo_->Flush();
     return false;
   }
   const uint64_t size = chunk->end - chunk->begin;
-  fo_->stream()->Write(size);
-  fo_->stream()->Write(chunk->begin, size);
+  fo_->Write(size);
+  fo_->Write(chunk->begin, size);
   return true;
 }
 

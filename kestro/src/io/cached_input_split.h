@@ -9,7 +9,6 @@
 #include <memory>
 #include <string>
 
-#include "cache_writer.h"
 #include "input_split_base.h"
 
 namespace kestro::io {
@@ -41,7 +40,7 @@ class CachedInputSplit : public InputSplit {
   std::unique_ptr<InputSplitBase> base_;
   std::string cache_file_;
   /*! \brief The cache file: written during the first pass, read in later ones. */
-  std::unique_ptr<CacheWriter> fo_;
+  std::unique_ptr<Stream> fo_;
   std::unique_ptr<SeekStream> fi_;
   Chunk* chunk_ = nullptr;
   std::unique_ptr<ThreadedIter<Chunk>> iter_;

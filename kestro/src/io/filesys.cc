@@ -1,12 +1,17 @@
 #include "filesys.h"
 
 #include <dirent.h>
+#include <fcntl.h>
 #include <kestro/logging.h>
 #include <sys/stat.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
+#include <utility>
 
 namespace kestro {
 namespace io {
@@ -31,7 +36,8 @@ class FileStream : public SeekStream {
     return nread;
   }
   void Write(const void* ptr, size_t size) override {
-    CHECK(std::fwrite(ptr, 1, size, fp_) == size) << "FileStream.Write incomplete";
+    CHECK(std::fwrite(ptr, 1, size, fp_) == size)
+        << "FileStream.Write incomplete: " << std::strerror(errno);
   }
   void Seek(size_t pos) override { CHECK(!std::fseek(fp_, static_cast<long>(pos), SEEK_SET)); }
   size_t Tell() override {
@@ -40,7 +46,10 @@ class FileStream : public SeekStream {
     return pos;
   }
   void Flush() override {
-    CHECK(std::fflush(fp_) == 0 && !std::ferror(fp_)) << "FileStream.Flush: the file is incomplete";
+    // Some file systems tell only when a file is closed that it did not fit.
+    const auto closes = [](int fd) { return fd == -1 || close(fd) == 0; };
+    CHECK(std::fflush(fp_) == 0 && !std::ferror(fp_) && closes(dup(fileno(fp_))))
+        << "FileStream.Flush: the file is incomplete: " << std::strerror(errno);
   }
 
  private:
@@ -48,6 +57,45 @@ class FileStream : public SeekStream {
   bool std_stream_;
   std::unique_ptr<char[]> buffer_;
 };
+
+/*! \brief A new file, which replaces another when it is flushed. */
+class ReplacingStream : public FileStream {
+ public:
+  ReplacingStream(std::FILE* fp, std::string temporary, std::string target)
+      : FileStream(fp, false), temporary_(std::move(temporary)), target_(std::move(target)) {}
+  ~ReplacingStream() override {
+    if (!temporary_.empty()) std::remove(temporary_.c_str());
+  }
+
+  void Flush() override {
+    FileStream::Flush();
+    if (temporary_.empty()) return;
+    CHECK(std::rename(temporary_.c_str(), target_.c_str()) == 0)
+        << "LocalFileSystem: fail to replace \"" << target_ << "\": " << std::strerror(errno);
+    temporary_.clear();
+  }
+
+ private:
+  /*! \brief The name until then, and nothing afterwards. */
+  std::string temporary_;
+  const std::string target_;
+};
+
+bool IsReplaceable(const std::string& name, const struct statx& file) {
+  // Other names of the file would keep the old one, and a file that is mounted cannot be replaced.
+  return S_ISREG(file.stx_mode) && file.stx_nlink == 1 &&
+         !(file.stx_attributes & STATX_ATTR_MOUNT_ROOT) && eaccess(name.c_str(), W_OK) == 0;
+}
+
+/*! \brief Where links lead, also if no file is there; nothing if it is to an open file. */
+std::filesystem::path FollowLinks(std::filesystem::path path) {
+  for (std::filesystem::file_status link; is_symlink(link = symlink_status(path));) {
+    // Only links to open files, such as the one behind /dev/stdout, do not allow everything.
+    if (link.permissions() != std::filesystem::perms::all) return {};
+    path = path.parent_path() / read_symlink(path);
+  }
+  return path;
+}
 
 class LocalFileSystem : public FileSystem {
  public:
@@ -96,12 +144,36 @@ class LocalFileSystem : public FileSystem {
     return nullptr;
   }
 
-  void Rename(const URI& from, const URI& to) override {
-    CHECK(std::rename(from.name.c_str(), to.name.c_str()) == 0)
-        << "LocalFileSystem.Rename " << to.name << ": " << std::strerror(errno);
-  }
+  std::unique_ptr<Stream> Replace(const URI& path) override {
+    const auto in_place = [&] { return Open(path, "w", false); };
+    if (path.name == "stdin" || path.name == "stdout") return in_place();
+    struct statx old;
+    const bool exists = statx(AT_FDCWD, path.name.c_str(), 0, STATX_BASIC_STATS, &old) == 0;
+    if (exists ? !IsReplaceable(path.name, old) : errno != ENOENT) return in_place();
+    const std::string target = FollowLinks(path.name);
+    if (target.empty()) return in_place();
 
-  void Remove(const URI& path) override { std::remove(path.name.c_str()); }
+    static std::atomic<unsigned> count{0};
+    std::string temporary;
+    std::FILE* fp;
+    do {
+      temporary = target + '.' + std::to_string(getpid()) + '.' + std::to_string(count++) + ".tmp";
+      fp = std::fopen(temporary.c_str(), "wbx");
+    } while (fp == nullptr && errno == EEXIST);
+    if (fp == nullptr) {
+      // Opening the old file would empty it, and there may be no room for the new one.
+      CHECK(errno != ENOSPC && errno != EDQUOT)
+          << "LocalFileSystem: fail to replace \"" << path.str() << "\": " << std::strerror(errno);
+      return in_place();
+    }
+    auto stream = std::make_unique<ReplacingStream>(fp, temporary, target);
+    // Whoever could read or write the old file can do so with the new one, or it stays.
+    if (exists && (fchown(fileno(fp), old.stx_uid, old.stx_gid) != 0 ||
+                   fchmod(fileno(fp), old.stx_mode & 07777) != 0)) {
+      return in_place();
+    }
+    return stream;
+  }
 };
 
 }  // namespace
@@ -138,6 +210,11 @@ FileSystem* FileSystem::GetInstance(const URI& path) {
 std::unique_ptr<Stream> Stream::Create(const std::string& uri, const char* mode, bool allow_null) {
   const io::URI path(uri);
   return io::FileSystem::GetInstance(path)->Open(path, mode, allow_null);
+}
+
+std::unique_ptr<Stream> Stream::Replace(const std::string& uri) {
+  const io::URI path(uri);
+  return io::FileSystem::GetInstance(path)->Replace(path);
 }
 
 std::unique_ptr<SeekStream> SeekStream::CreateForRead(const std::string& uri, bool allow_null) {
