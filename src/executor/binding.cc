@@ -47,10 +47,12 @@ std::vector<NDArray> InputArrays(const Symbol& symbol, const std::vector<NDArray
   size_t arg_top = 0, aux_top = 0;
   for (const NodePtr& input : symbol.ListInputs(Symbol::kAllInputs)) {
     if (aux_top < states.size() && states[aux_top] == input) {
-      CHECK_LT(aux_top, aux_states.size());
+      CHECK_LT(aux_top, aux_states.size())
+          << "there is no array for the auxiliary state \"" << input->attrs.name << "\"";
       arrays.push_back(aux_states[aux_top++]);
     } else {
-      CHECK_LT(arg_top, in_args.size());
+      CHECK_LT(arg_top, in_args.size())
+          << "there is no array for the argument \"" << input->attrs.name << "\"";
       arrays.push_back(in_args[arg_top++]);
     }
     CHECK(!arrays.back().is_none())
