@@ -14,9 +14,10 @@ void Operator::Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad
 bool OperatorProperty::InferType(std::vector<int>* in_type, std::vector<int>* out_type,
                                  std::vector<int>* aux_type) const {
   CHECK_LE(in_type->size(), this->ListArguments().size());
-  for (size_t i = 0; i < in_type->size(); ++i) {
-    CHECK(in_type->at(i) == vexil::default_type_flag || in_type->at(i) == -1)
-        << "Unsupported data type " << in_type->at(i);
+  for (const std::vector<int>* types : {in_type, aux_type}) {
+    for (int type : *types) {
+      CHECK(type == vexil::default_type_flag || type == -1) << "Unsupported data type " << type;
+    }
   }
   in_type->assign(ListArguments().size(), vexil::default_type_flag);
   out_type->assign(ListOutputs().size(), vexil::default_type_flag);

@@ -405,6 +405,9 @@ TEST(CustomCallbacks, UpdateStatesAndAreToldOfTraining) {
   EXPECT_THAT(Read(net.inputs.at("p_count")), ElementsAre(21.5, 21.5));
   EXPECT_THAT(tags.front(), ElementsAre(0, 0, 1, 4));
   EXPECT_THAT(tags.back(), ElementsAre(0, 0, 1, 2, 2, 4, 3));
+
+  const NDArray a = MakeArray({2}, {1}, 0), count = MakeArray({2}, {0});
+  EXPECT_ERROR(Bound(binding.Node(), {{"p_a", a}, {"p_count", count}}), "Unsupported data type 1");
 }
 
 TEST(CustomCallbacks, ReleaseOnlyTheTablesThatWereFilled) {
