@@ -333,6 +333,15 @@ TEST_P(ArrayCallbacks, FailOnePassAfterItsQueuedWork) {
          return true;
        },
        "queued"},
+      {[](const Pass& pass) {
+         const NDArray missing(pass[2].shape(), Context());
+         Engine::Get()->PushSync([](RunContext) { throw kestro::Error("told"); },
+                                 Context{Context::kCPU, 1}, {}, {missing.var()});
+         CopyFromTo(missing, &pass[2]);
+         EXPECT_ERROR(missing.WaitToRead(), "told");
+         return true;
+       },
+       "told"},
   };
   const Bound net = binding.Bind();
   const NDArray output = net.executor->outputs()[0];

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <cstdlib>
+#include <memory>
 #include <mutex>
 #include <set>
 
@@ -165,22 +166,26 @@ void ArrayPass::Run(const Callback& callback) && {
   for (const NDArray& array : arrays_) {
     if (!array.is_none()) vars.push_back(array.var());
   }
-  std::exception_ptr failure = RunCallback([&] {
+  const auto failure = std::make_shared<std::exception_ptr>(RunCallback([&] {
     std::vector<void*> ptrs;
     for (const NDArray& array : arrays_) ptrs.push_back(new NDArray(array));
     callback(ptrs, tags_);
-  });
-  // What only reads an array must end too, before its memory serves others. The second operation
-  // alone would not wait for that, and the first alone would not learn of work that has failed.
+  }));
+  // Whether queued work has failed is asked before the write: that would count as filling the
+  // arrays again, and clear them of what anybody has been told.
+  const auto note_failure = [failure](RunContext run_ctx) {
+    if (*failure == nullptr) *failure = std::move(run_ctx.failure);
+  };
   Engine* engine = Engine::Get();
-  engine->PushSync([](RunContext) {}, Context(), {}, vars);
+  engine->PushSync(note_failure, Context(), vars, {}, FnProperty::kAsync);
+  // What only reads an array must end too, before its memory serves others.
+  engine->PushSync([](RunContext) {}, Context(), {}, vars, FnProperty::kAsync);
   engine->PushSync(
-      [pass = std::move(*this), failure = std::move(failure)](RunContext run_ctx) mutable {
-        if (failure == nullptr) failure = std::move(run_ctx.failure);
-        if (failure == nullptr) {
+      [pass = std::move(*this), failure](RunContext) {
+        if (*failure == nullptr) {
           for (const auto& [result, sum] : pass.additions_) CopyBlob(result, true, sum);
         }
-        pass.on_complete_(std::move(failure));
+        pass.on_complete_(std::move(*failure));
       },
       Context(), vars, {});
 }
