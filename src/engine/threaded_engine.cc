@@ -145,7 +145,9 @@ Var* ThreadedEngine::NewVariable(bool holds_result) {
 
 Opr* ThreadedEngine::NewOperator(AsyncFunction fn, VarList const_vars, VarList mutable_vars,
                                  FnProperty prop, const char*) {
-  return NewThreadedOpr(std::move(fn), prop, const_vars, mutable_vars).release();
+  ThreadedOpr* opr = NewThreadedOpr(std::move(fn), prop, const_vars, mutable_vars).release();
+  opr->resumes = true;
+  return opr;
 }
 
 void ThreadedEngine::CheckDuplicate(VarList const_vars, VarList mutable_vars) {
@@ -290,7 +292,8 @@ void ThreadedEngine::Complete(OprBlock* block, const FailureList& failures, bool
       continue;
     }
     if (!failures.empty()) {
-      failures_.Spoil(&var->spoiled, failures, ran);
+      const bool resumes = opr->resumes && i < opr->reads + opr->updates;
+      failures_.Spoil(&var->spoiled, failures, ran && !resumes);
     } else if (ran && !var->spoiled.failures.empty()) {
       failures_.Restore(&var->spoiled, block->pushed);
     } else if (ran) {

@@ -58,7 +58,7 @@ class ThreadedVar : public Var {
 /*! \brief A function with its variables. These lie behind it in memory, the ones it reads first. */
 struct ThreadedOpr : Opr {
   ThreadedOpr(Engine::AsyncFunction fn, FnProperty prop, size_t reads, size_t writes) noexcept
-      : fn(std::move(fn)), prop(prop), reads(reads), writes(writes) {}
+      : fn(std::move(fn)), prop(prop), reads(reads), writes(writes), unused(0), resumes(0) {}
 
   size_t size() const { return reads + writes; }
   ThreadedVar** vars() { return reinterpret_cast<ThreadedVar**>(this + 1); }
@@ -75,7 +75,10 @@ struct ThreadedOpr : Opr {
   /*! \brief How many of those that it writes, the first ones, it also computes from. */
   uint32_t updates = 0;
   /*! \brief Room behind the variables, left by those that were listed again. */
-  uint32_t unused = 0;
+  uint32_t unused : 31;
+  /*! \brief Whether it is pushed again and again. What a failed push leaves of its updates then
+   *  serves the next: a network goes on with its states after a failed batch. */
+  uint32_t resumes : 1;
 };
 
 /*! \brief One push of an operation. Its dependencies lie behind it in memory. */

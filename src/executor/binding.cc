@@ -10,6 +10,7 @@
 #include <limits>
 #include <numeric>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
 #include "executor/gradient_graph.h"
@@ -394,13 +395,10 @@ GraphExecutor::GraphExecutor(const Symbol& symbol, const Context& default_ctx,
     out_array.reserve(node.num_outputs());
     req.reserve(node.num_outputs());
     for (const auto& input : idx[nid].inputs) in_array.push_back(data_entry[idx.entry_id(input)]);
-    // The inputs that the node writes to, be it to update them or to leave an output there.
-    std::vector<uint32_t> written = node.mutated_inputs();
     for (uint32_t i = 0; i < node.num_outputs(); ++i) {
       const uint32_t eid = idx.entry_id(nid, i);
       out_array.push_back(data_entry[eid]);
       req.push_back(requests[eid]);
-      if (requests[eid] == kWriteInplace) written.push_back(plan.inplace_index[eid]);
     }
     OpNode& opnode = op_nodes_[nid];
     opnode.ctx = node_ctx[nid];
@@ -408,41 +406,49 @@ GraphExecutor::GraphExecutor(const Symbol& symbol, const Context& default_ctx,
     opnode.runner = factory.Make(node, node_ctx[nid], in_backward_pass, std::move(in_array),
                                  std::move(out_array), std::move(req));
     opnode.runner->op_ctx.is_train = opnode.is_train = in_backward_pass;
-    InitOperation(nid, written);
+    InitOperation(nid, requests);
   }
   std::vector<engine::Var*> gradient_vars;
   for (const auto& target : gradients.targets) gradient_vars.push_back(target.second.var());
   InitSegments(std::move(gradient_vars));
 }
 
-void GraphExecutor::InitOperation(uint32_t nid, const std::vector<uint32_t>& written) {
-  const IndexedGraph::Node& inode = graph_.indexed_graph()[nid];
+void GraphExecutor::InitOperation(uint32_t nid, const std::vector<OpReqType>& requests) {
+  const IndexedGraph& idx = graph_.indexed_graph();
+  const zorbel::Node& node = *idx[nid].source_node;
   OpNode& opnode = op_nodes_[nid];
   const std::shared_ptr<NodeRunner>& runner = opnode.runner;
   std::vector<engine::Var*>&read = opnode.read_vars, &write = opnode.write_vars;
-  read.reserve(inode.inputs.size() + inode.control_deps.size());
-  write.reserve(written.size() + runner->op_ctx.requested.size() + runner->out_array.size());
-  for (const NDArray& array : runner->in_array) read.push_back(array.var());
-  for (uint32_t i : written) {
-    engine::Var* var = runner->in_array[i].var();
-    read.erase(std::remove(read.begin(), read.end(), var), read.end());
+  read.reserve(idx[nid].inputs.size() + idx[nid].control_deps.size());
+  write.reserve(runner->op_ctx.requested.size() + runner->out_array.size());
+
+  // The inputs that the node writes to, be it to update them or to leave an output there.
+  std::vector<engine::Var*> updated;
+  for (uint32_t i : node.mutated_inputs()) updated.push_back(runner->in_array[i].var());
+  for (uint32_t i = 0; i < runner->out_array.size(); ++i) {
+    engine::Var* const var = runner->out_array[i].var();
+    const OpReqType request = requests[idx.entry_id(nid, i)];
     write.push_back(var);
+    if (request == kWriteInplace) updated.push_back(var);
+    if (request == kAddTo) read.push_back(var);
   }
   for (const Resource& resource : runner->op_ctx.requested) write.push_back(resource.var);
-  for (const NDArray& array : runner->out_array) write.push_back(array.var());
+  write.insert(write.end(), updated.begin(), updated.end());
   SortUnique(&write);
-  for (engine::Var* var : read) {
-    if (Contains(write, var)) {
-      LOG(FATAL) << "var duplication happens for op " << inode.source_node->attrs.name;
+  SortUnique(&updated);
+  for (const NDArray& array : runner->in_array) {
+    if (Contains(write, array.var()) && !Contains(updated, array.var())) {
+      LOG(FATAL) << "var duplication happens for op " << node.attrs.name;
     }
+    read.push_back(array.var());
   }
   // What a node depends on ends first, even if the node reads none of its outputs.
-  for (uint32_t dependency : inode.control_deps) {
+  for (uint32_t dependency : idx[nid].control_deps) {
     const std::shared_ptr<NodeRunner>& other = op_nodes_[dependency].runner;
     if (other == nullptr || other->out_array.empty()) continue;
-    read.push_back(other->out_array[0].var());
+    engine::Var* const var = other->out_array[0].var();
+    if (!Contains(write, var)) read.push_back(var);
   }
-  SeparateVariables(&read, &write);
 
   // An operator that finishes later reports it itself.
   const bool is_async = runner->exec_type == kExecAsync;
@@ -493,24 +499,27 @@ void GraphExecutor::InitSegments(std::vector<engine::Var*> gradient_vars) {
 GraphExecutor::Segment GraphExecutor::MakeSegment(size_t begin, size_t end) const {
   Segment segment;
   std::vector<std::shared_ptr<NodeRunner>> runners;
-  std::vector<engine::Var*> read, write;
+  std::vector<engine::Var*> read;
+  std::unordered_set<engine::Var*> written;
   for (size_t n = begin; n < end; ++n) {
     const OpNode& opnode = op_nodes_[n];
     if (opnode.runner == nullptr) continue;
     segment.ctx = opnode.ctx;
     runners.push_back(opnode.runner);
-    read.insert(read.end(), opnode.read_vars.begin(), opnode.read_vars.end());
-    write.insert(write.end(), opnode.write_vars.begin(), opnode.write_vars.end());
+    // What the segment has written itself by then, it does not need from others.
+    for (engine::Var* var : opnode.read_vars) {
+      if (written.count(var) == 0) read.push_back(var);
+    }
+    written.insert(opnode.write_vars.begin(), opnode.write_vars.end());
   }
   if (runners.size() < 2) return segment;
-  SeparateVariables(&read, &write);
   segment.node_end = end;
   segment.opr.reset(Engine::Get()->NewOperator(
       [runners = std::move(runners)](RunContext run_ctx, engine::CallbackOnComplete on_complete) {
         for (const std::shared_ptr<NodeRunner>& runner : runners) runner->Run(run_ctx);
         on_complete();
       },
-      read, write));
+      read, std::vector<engine::Var*>(written.begin(), written.end())));
   return segment;
 }
 

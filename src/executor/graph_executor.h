@@ -63,8 +63,8 @@ class GraphExecutor : public Executor {
     size_t node_end = 0;
   };
 
-  /*! \brief Makes the operation of a node that has its runner; it writes to some of its inputs. */
-  void InitOperation(uint32_t nid, const std::vector<uint32_t>& written);
+  /*! \brief Makes the operation of a node that has its runner, given the request of each entry. */
+  void InitOperation(uint32_t nid, const std::vector<OpReqType>& requests);
   void InitSegments(std::vector<engine::Var*> gradient_vars);
   Segment MakeSegment(size_t begin, size_t end) const;
 

@@ -54,15 +54,6 @@ void SortUnique(std::vector<engine::Var*>* vars) {
   vars->erase(std::unique(vars->begin(), vars->end()), vars->end());
 }
 
-void SeparateVariables(std::vector<engine::Var*>* read, std::vector<engine::Var*>* written) {
-  SortUnique(written);
-  const auto is_written = [&](engine::Var* var) {
-    return std::binary_search(written->begin(), written->end(), var);
-  };
-  read->erase(std::remove_if(read->begin(), read->end(), is_written), read->end());
-  SortUnique(read);
-}
-
 bool AllEmpty(const std::vector<NDArray>& arrays, size_t count) {
   return std::all_of(arrays.begin(), arrays.begin() + count, IsEmpty);
 }

@@ -20,9 +20,6 @@ std::vector<TBlob> Blobs(const std::vector<NDArray>& arrays);
 /*! \brief Moves the auxiliary states, which lie at these positions, out of a layer's inputs. */
 std::vector<TBlob> TakeStates(const std::vector<uint32_t>& positions, std::vector<TBlob>* inputs);
 
-/*! \brief Lists each variable once, and among those read only if it is not written. Both lists
- *  end up sorted. */
-void SeparateVariables(std::vector<engine::Var*>* read, std::vector<engine::Var*>* written);
 void SortUnique(std::vector<engine::Var*>* vars);
 
 // Inference takes an extent of 0 for unknown and lets it pass, and then the array really is empty.

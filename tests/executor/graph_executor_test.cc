@@ -514,16 +514,21 @@ TEST(GraphExecutor, CopiesBetweenTheDevicesOfGroups) {
 }
 
 TEST(GraphExecutor, GoesOnAfterAFailedRun) {
-  const Bound bound(Apply("square", {Apply("_test_positive", {Var("x")})}),
+  // Sums and layers work in place, on memory that the failure has left without a result.
+  const Symbol positive = Apply("_test_positive", {Apply("TestScale", {Var("x")}, "first")});
+  const Bound bound(Apply("square", {Apply("TestScale", {positive}, "second") + Var("y")}),
                     {{"x", MakeArray({1}, {-1})}});
   bound.Train();
   EXPECT_ERROR(Read(bound.executor->outputs()[0]), "not positive");
-  EXPECT_ERROR(Read(bound.gradients.at("x")), "not positive");
+  for (const auto& gradient : bound.gradients) {
+    EXPECT_ERROR(Read(gradient.second), "not positive") << gradient.first;
+  }
   EXPECT_THAT(Read(bound.inputs.at("x")), ElementsAre(-1));
   Write(bound.inputs.at("x"), {3});
   bound.Train();
-  EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(9));
-  EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(6));
+  EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(1.5625));
+  EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(0.625));
+  EXPECT_THAT(Read(bound.inputs.at("first_num_updates")), ElementsAre(1.5));
 }
 
 TEST(GraphExecutor, HasNoResultBeforeARunHasSucceeded) {
