@@ -304,7 +304,7 @@ void ThreadedEngine::Complete(OprBlock* block, const FailureList& failures, bool
     Release(var->CompleteWrite(), debug, &here);
   }
   completed_.fetch_add(1);
-  if (sleeping_waiters_ != 0 && Idle()) WakeWaiters();
+  if (sleeping_waiters_ != 0 && Idle()) WakeAll();
   if (here != nullptr) RunHere(here);
 }
 
@@ -355,6 +355,7 @@ void ThreadedEngine::WaitForVar(Var* handle) {
     }
     struct Result {
       std::atomic<bool> done{false};
+      std::condition_variable wake;
       FailureList failures;
     };
     // Shared, since the wait also ends when the engine is stopped.
@@ -365,18 +366,23 @@ void ThreadedEngine::WaitForVar(Var* handle) {
           result->failures = var->spoiled.failures;
           on_complete();
           result->done = true;
-          WakeWaiters();
+          if (sleeping_waiters_ != 0) {
+            // A waiter that has just looked at its condition is asleep once the mutex is free.
+            { const std::lock_guard<std::mutex> lock(sleep_mutex_); }
+            result->wake.notify_one();
+          }
           if (debug_log_) LOG(INFO) << "Sync is notified";
         },
         Context(), {var}, {}, FnProperty::kAsync, 0, nullptr);
-    if (!Wait([&result] { return result->done.load(); })) return;
+    if (!Wait([&result] { return result->done.load(); }, &result->wake)) return;
     failures = result->failures;
   }
   if (!failures.empty()) failures_.Throw(failures);
 }
 
 void ThreadedEngine::WaitForAll() {
-  if (Wait([this] { return Idle(); })) failures_.ThrowOldest();
+  std::condition_variable wake;
+  if (Wait([this] { return Idle(); }, &wake)) failures_.ThrowOldest();
 }
 
 bool ThreadedEngine::Idle() const {
@@ -386,32 +392,31 @@ bool ThreadedEngine::Idle() const {
 }
 
 template <typename Condition>
-bool ThreadedEngine::Wait(const Condition& condition) {
+bool ThreadedEngine::Wait(const Condition& condition, std::condition_variable* wake) {
   const auto ready = [&] { return condition() || stopped_; };
   ++waiters_;
   if (!common::SpinUntil(ready)) {
-    std::unique_lock<std::mutex> lock(finish_mutex_);
+    std::unique_lock<std::mutex> lock(sleep_mutex_);
+    const auto place = sleepers_.insert(sleepers_.end(), wake);
     ++sleeping_waiters_;
-    finish_cond_.wait(lock, ready);
+    wake->wait(lock, ready);
     --sleeping_waiters_;
+    sleepers_.erase(place);
   }
   const bool finished = condition();
   --waiters_;
   return finished;
 }
 
-void ThreadedEngine::WakeWaiters() {
-  if (sleeping_waiters_ == 0) return;
-  // A waiter that has just looked at its condition is asleep once the mutex is free.
-  finish_mutex_.lock();
-  finish_mutex_.unlock();
-  finish_cond_.notify_all();
+void ThreadedEngine::WakeAll() {
+  const std::lock_guard<std::mutex> lock(sleep_mutex_);
+  for (std::condition_variable* sleeper : sleepers_) sleeper->notify_one();
 }
 
 void ThreadedEngine::Stop() {
   stopped_ = true;
   StopWorkers();
-  WakeWaiters();
+  WakeAll();
 }
 
 }  // namespace quorvel::engine

@@ -8,6 +8,7 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <utility>
@@ -148,10 +149,11 @@ class ThreadedEngine : public Engine {
   void Release(Dependency* granted, bool debug, OprBlock** here);
   void RunHere(OprBlock* first);
   bool Idle() const;
-  /*! \brief Waits for a condition; false if the engine was stopped first. */
+  /*! \brief Waits for a condition, and looks at it again when `wake` is notified. Returns false if
+   *  the engine was stopped first. */
   template <typename Condition>
-  bool Wait(const Condition& condition);
-  void WakeWaiters();
+  bool Wait(const Condition& condition, std::condition_variable* wake);
+  void WakeAll();
 
   std::atomic<bool> shutting_down_{false};
   std::atomic<bool> stopped_{false};
@@ -168,8 +170,9 @@ class ThreadedEngine : public Engine {
   alignas(64) std::atomic<uint64_t> completed_{0};
   alignas(64) std::atomic<int> sleeping_waiters_{0};
   std::atomic<int> waiters_{0};
-  std::mutex finish_mutex_;
-  std::condition_variable finish_cond_;
+  std::mutex sleep_mutex_;
+  /*! \brief One for each sleeping waiter, so that a result wakes only those that wait for it. */
+  std::list<std::condition_variable*> sleepers_;
 };
 
 }  // namespace quorvel::engine

@@ -1,5 +1,6 @@
 #include <quorvel/engine.h>
 #include <quorvel/ndarray.h>
+#include <sys/resource.h>
 
 #include <algorithm>
 #include <atomic>
@@ -192,6 +193,31 @@ TEST_P(ThreadedEngineTest, ThreadsThatPushOnTheSameVariablesDoNotHoldEachOtherUp
   if (done.wait_for(std::chrono::seconds(30)) == std::future_status::timeout) engine_->Stop();
   done.get();
   EXPECT_EQ(runs, std::size(lists) * kPushes);
+}
+
+TEST_P(ThreadedEngineTest, AResultWakesOnlyThoseThatWaitForIt) {
+  constexpr int kWaiters = 100;
+  std::vector<CallbackOnComplete> done;
+  std::vector<std::thread> waiters;
+  for (int i = 0; i < kWaiters; ++i) {
+    Var* var = NewVariable();
+    engine_->PushAsync([&](RunContext, CallbackOnComplete report) { done.push_back(report); },
+                       Context(), {}, {var}, FnProperty::kAsync);
+    waiters.emplace_back([this, var] { engine_->WaitForVar(var); });
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));  // until most of them sleep
+  // A thread that is woken in vain falls asleep once more.
+  const auto sleeps = [] {
+    rusage usage;
+    getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_nvcsw;
+  };
+  const auto before = sleeps();
+  for (int i = 0; i < kWaiters; ++i) {
+    done[i]();
+    waiters[i].join();
+  }
+  EXPECT_LT(sleeps() - before, 20 * kWaiters);
 }
 
 TEST(ThreadedEnginePerDevice, RunsUrgentWorkByPriorityAndOtherWorkInTurn) {
