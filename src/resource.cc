@@ -4,6 +4,7 @@
 #include <quorvel/storage.h>
 #include <vexil/random.h>
 
+#include <memory>
 #include <utility>
 #include <vector>
 
@@ -15,16 +16,24 @@ namespace {
 /*! \brief A block that grows with what is asked of it and never shrinks. */
 class Workspace {
  public:
+  Workspace() = default;
+  Workspace(const Workspace&) = delete;
+  ~Workspace() { Free(); }
+
   void* Get(size_t size) {
     if (size > handle_.size) {
-      // Emptied first, so that a request that fails leaves nothing behind that has been freed.
-      if (handle_.size != 0) Storage::Get()->DirectFree(std::exchange(handle_, {}));
+      Free();
       handle_ = Storage::Get()->Alloc(size, Context());
     }
     return handle_.dptr;
   }
 
  private:
+  void Free() {
+    // Emptied first, so that a request that fails leaves nothing behind that has been freed.
+    if (handle_.size != 0) Storage::Get()->DirectFree(std::exchange(handle_, {}));
+  }
+
   Storage::Handle handle_;
 };
 
@@ -32,13 +41,21 @@ struct TempSpace {
   Workspace device, host;
 };
 
+/*! \brief A resource whose state goes after all operations that were pushed on it. */
+template <typename State, typename... Args>
+Resource MakeResource(ResourceRequest::Type type, int32_t id, Args... args) {
+  engine::Var* const var = Engine::Get()->NewVariable();
+  const auto free = [var](State* state) {
+    Engine::Get()->DeleteVariable([state](RunContext) { delete state; }, Context(), var);
+  };
+  return {type, var, id, std::shared_ptr<State>(new State(args...), free)};
+}
+
 class ResourceManagerImpl final : public ResourceManager {
  public:
   ResourceManagerImpl() : temp_spaces_(CopiesOfTempSpace()) {
-    random_ = {ResourceRequest::kRandom, engine_->NewVariable(), 0, new vexil::Random(0)};
     for (size_t i = 0; i < temp_spaces_.size(); ++i) {
-      temp_spaces_[i] = {ResourceRequest::kTempSpace, engine_->NewVariable(),
-                         static_cast<int32_t>(i), new TempSpace};
+      temp_spaces_[i] = MakeResource<TempSpace>(ResourceRequest::kTempSpace, i);
     }
   }
 
@@ -61,7 +78,7 @@ class ResourceManagerImpl final : public ResourceManager {
     const auto reseed = [random = random_.get_random(), device_seed](RunContext) {
       random->Seed(device_seed);
     };
-    engine_->PushSync(reseed, Context(), {}, {random_.var});
+    Engine::Get()->PushSync(reseed, Context(), {}, {random_.var});
   }
 
  private:
@@ -72,8 +89,7 @@ class ResourceManagerImpl final : public ResourceManager {
     return copies;
   }
 
-  Engine* const engine_ = Engine::Get();
-  Resource random_;
+  const Resource random_ = MakeResource<vexil::Random>(ResourceRequest::kRandom, 0, 0);
   /*! \brief Several, so that operations need not wait for each other's. */
   std::vector<Resource> temp_spaces_;
   size_t next_temp_space_ = 0;
@@ -82,11 +98,11 @@ class ResourceManagerImpl final : public ResourceManager {
 }  // namespace
 
 void* Resource::get_space_internal(size_t size) const {
-  return static_cast<TempSpace*>(ptr_)->device.Get(size);
+  return static_cast<TempSpace*>(ptr_.get())->device.Get(size);
 }
 
 void* Resource::get_host_space_internal(size_t size) const {
-  return static_cast<TempSpace*>(ptr_)->host.Get(size);
+  return static_cast<TempSpace*>(ptr_.get())->host.Get(size);
 }
 
 ResourceManager* ResourceManager::Get() {

@@ -1,6 +1,7 @@
 #include <quorvel/resource.h>
 #include <vexil/random.h>
 
+#include <memory>
 #include <new>
 #include <thread>
 
@@ -60,6 +61,17 @@ TEST(ResourceManager, SeedsTheGeneratorOfItsThreadInTheOrderOfThePushes) {
     EXPECT_EQ(sample(), expected);
   }).join();
   std::thread([&] { EXPECT_EQ(sample(), unseeded); }).join();
+}
+
+TEST(ResourceManager, LeavesOfAThreadThatHasEndedOnlyWhatIsStillInUse) {
+  Resource bound;
+  std::weak_ptr<void> unused;
+  std::thread([&] {
+    bound = Request(ResourceRequest::kTempSpace);
+    unused = Request(ResourceRequest::kTempSpace).ptr_;
+  }).join();
+  EXPECT_TRUE(unused.expired());
+  *bound.get_space<float>(100) = 1;
 }
 
 TEST(ResourceManager, NeedsAWorkspace) {

@@ -46,9 +46,9 @@
  *
  * Texts and lists. What a caller passes in is copied if it is needed after the call. What a
  * function hands out as a text or a list belongs to the library and stays valid until the same
- * thread next calls a function that hands out one, or QVSymbolCompose(); copy what you keep. An
- * empty list is a null pointer with a count of 0. When a list holds handles, the handles are yours
- * and outlive the list.
+ * thread ends or next calls a function that hands out one, or QVSymbolCompose(); copy what you
+ * keep. An empty list is a null pointer with a count of 0. When a list holds handles, the handles
+ * are yours and outlive the list.
  *
  * Null pointers. A null handle, text or result pointer is refused with a message that names the
  * parameter. A list may be null when its count is 0.
@@ -109,8 +109,8 @@ enum { QV_GRAD_NULL = 0, QV_GRAD_WRITE = 1, QV_GRAD_ADD = 3 };
 
 /*!
  * \brief The message of the calling thread's latest failure, of a ZB function too.
- * \return A text that stays valid until the thread's next failure; "" if there was none. Success
- *         does not clear it.
+ * \return A text that stays valid until the thread's next failure or its end; "" if there was no
+ *         failure. Success does not clear it.
  */
 const char* QVGetLastError(void);
 

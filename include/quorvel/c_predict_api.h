@@ -42,7 +42,7 @@ typedef void* QVNDListHandle;
 
 /*!
  * \brief The message of the calling thread's latest failure.
- * \return A text that stays valid until the thread's next failure; "" if there was none.
+ * \return A text that stays valid until the thread's next failure or its end; "" if there was none.
  */
 const char* QVGetLastError(void);
 

@@ -9,6 +9,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 
 namespace vexil {
 class Random;
@@ -32,7 +33,8 @@ struct ResourceRequest {
 };
 
 /*!
- * \brief A granted request. Copies stand for the same generator or workspace.
+ * \brief A granted request. Copies stand for the same generator or workspace, which lasts until the
+ *  last of them is gone: an executor may outlive the thread that has bound it.
  *
  * An operation that uses a resource lists its variable among those it writes, so that the engine
  * lets one operation at a time have it.
@@ -42,12 +44,12 @@ struct Resource {
   engine::Var* var = nullptr;
   /*! \brief Which of the workspaces it is. */
   int32_t id = 0;
-  void* ptr_ = nullptr;
+  std::shared_ptr<void> ptr_;
 
   /*! \brief The generator. It draws numbers of every element type. */
   vexil::Random* get_random() const {
     CHECK_EQ(req.type, ResourceRequest::kRandom);
-    return static_cast<vexil::Random*>(ptr_);
+    return static_cast<vexil::Random*>(ptr_.get());
   }
   /*! \brief Workspace for so many elements. The next call may move it. */
   template <typename DType>

@@ -1,6 +1,7 @@
 #include "common/pool.h"
 
 #include <kestro/logging.h>
+#include <kestro/thread_local.h>
 
 #include <cstdlib>
 #include <mutex>
@@ -93,7 +94,6 @@ struct Cache {
   Chain spare;
 };
 
-// Without a destructor, so that blocks can be freed after the thread's Returner has run.
 thread_local Cache caches[kClasses];
 
 /*! \brief Gives the cells of a thread to the others when it ends. */
@@ -106,9 +106,8 @@ struct Returner {
       }
     }
   }
-  void Register() {}
 };
-thread_local Returner returner;
+using Returners = kestro::ThreadLocalStore<Returner>;
 
 }  // namespace
 
@@ -117,7 +116,7 @@ void* PoolAllocate(size_t size) {
   if (index >= kClasses) return ::operator new(size, std::align_val_t(kUnit));
   Cache& cache = caches[index];
   if (cache.current.length == 0) {
-    returner.Register();
+    Returners::Get();
     std::swap(cache.current, cache.spare);
     if (cache.current.length == 0) cache.current = Take(index);
   }
@@ -131,7 +130,7 @@ void PoolFree(void* block, size_t size) {
     return;
   }
   Cache& cache = caches[index];
-  if (cache.current.length == 0) returner.Register();
+  if (cache.current.length == 0) Returners::Get();
   if (cache.current.length == CellsPerChunk(index)) {
     if (cache.spare.length != 0) Give(index, cache.spare);
     cache.spare = cache.current;

@@ -3,17 +3,23 @@
 
 #include <thread>
 
-TEST(ThreadLocalStore, KeepsOneInstanceForEachThreadBeyondItsEnd) {
-  using Store = kestro::ThreadLocalStore<int>;
-  int* const mine = Store::Get();
-  *mine = 1;
-  int* other = nullptr;
-  std::thread([&other] {
-    other = Store::Get();
-    EXPECT_EQ(*other, 0);
-    *other = 2;
+namespace {
+
+struct Counted {
+  Counted() { ++alive; }
+  ~Counted() { --alive; }
+  static inline int alive = 0;
+};
+
+}  // namespace
+
+TEST(ThreadLocalStore, KeepsOneInstanceForEachThreadUntilItEnds) {
+  using Store = kestro::ThreadLocalStore<Counted>;
+  Counted* const mine = Store::Get();
+  std::thread([mine] {
+    EXPECT_NE(Store::Get(), mine);
+    EXPECT_EQ(Counted::alive, 2);
   }).join();
+  EXPECT_EQ(Counted::alive, 1);
   EXPECT_EQ(Store::Get(), mine);
-  EXPECT_EQ(*mine, 1);
-  EXPECT_EQ(*other, 2);
 }

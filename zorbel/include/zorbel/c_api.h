@@ -44,8 +44,8 @@
  *
  * Texts and lists. What a caller passes in is copied if it is needed after the call. What a
  * function hands out as a text or a list belongs to the library and stays valid until the same
- * thread next calls a function that hands out one, or ZBSymbolCompose(); copy what you keep. An
- * empty list is a null pointer with a count of 0.
+ * thread ends or next calls a function that hands out one, or ZBSymbolCompose(); copy what you
+ * keep. An empty list is a null pointer with a count of 0.
  *
  * Null pointers. A null handle, text or result pointer is refused with a message that names the
  * parameter. A list may be null when its count is 0.
@@ -80,8 +80,8 @@ enum { ZB_RECURSIVE_ATTRS = 0, ZB_SHALLOW_ATTRS = 1 };
 
 /*!
  * \brief The message of the calling thread's latest failure.
- * \return A text that stays valid until the thread's next failure; "" if there was none. Success
- *         does not clear it.
+ * \return A text that stays valid until the thread's next failure or its end; "" if there was no
+ *         failure. Success does not clear it.
  */
 const char* ZBGetLastError(void);
 
