@@ -1233,12 +1233,12 @@ int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
  * QVNDArrayWaitToRead(), QVNDArrayWaitToWrite(), synchronous copy or saving. Nor must a `del`.
  *
  * Threads. What describes an operator is called by the thread that creates, infers, binds or
- * invokes it. Passes run on threads of the library, those of different operators at the same time;
- * with QUORVEL_ENGINE_TYPE=NaiveEngine they run inside the call that queues them. A `del` may come
- * on any thread, and a little later than the last result. What a callback calls counts as a call of
- * its thread. If that is yours, a list that the library has handed out to you may not outlast it.
- * If not, it has random numbers of its own, which begin alike on all threads until a callback calls
- * QVRandomSeed() there.
+ * invokes it. Passes run on threads of the library, those of dozens of operators at the same time,
+ * and of more while these wait; with QUORVEL_ENGINE_TYPE=NaiveEngine they run inside the call that
+ * queues them. A `del` may come on any thread, once all passes have returned. What a callback calls
+ * counts as a call of its thread. If that is yours, a list that the library has handed out to you
+ * may not outlast it. If not, it has random numbers of its own, which begin alike on all threads
+ * until a callback calls QVRandomSeed() there.
  *
  * Exit. At exit, and after QVNotifyShutdown(), no pass begins and no `del` is called any more. A
  * language that shuts down before the process exits, as interpreters do, must call that function

@@ -17,7 +17,7 @@ namespace quorvel {
 enum OpExecKind {
   /*! \brief The work is finished when the call returns. */
   kExecSync,
-  /*! \brief The operator calls OpContext::async_on_complete when it is done. */
+  /*! \brief It calls OpContext::async_on_complete when it is done, and may be destroyed before. */
   kExecAsync,
   /*! \brief The operator is a copy between devices, which the executor makes itself. */
   kExecCrossDeviceCopy

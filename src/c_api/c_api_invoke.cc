@@ -197,8 +197,6 @@ void PushKernel(const FCompute& compute, Call call, const Variables& vars) {
       exec_ctx, vars.read, vars.written);
 }
 
-/*! \brief The engine keeps the function, and so the layer, until it has both returned and
- * completed. */
 void PushLayer(std::unique_ptr<Operator> layer, Call call, std::vector<uint32_t> mutated_inputs,
                const Variables& vars) {
   const Context exec_ctx = call.ctx;
@@ -216,7 +214,11 @@ void PushLayer(std::unique_ptr<Operator> layer, Call call, std::vector<uint32_t>
         const bool is_async = layer->exec_type() == kExecAsync;
         if (is_async) ctx.async_on_complete = on_complete;
         layer->Forward(ctx, inputs, req, outputs, states);
-        if (!is_async) on_complete();
+        if (is_async) {
+          layer.reset();  // It may have a thread of its own, which others can use by now.
+        } else {
+          on_complete();
+        }
       },
       exec_ctx, vars.read, vars.written);
 }

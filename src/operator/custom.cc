@@ -2,10 +2,14 @@
 
 #include "operator/custom.h"
 
+#include <chrono>
 #include <condition_variable>
+#include <ctime>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <queue>
+#include <system_error>
 #include <thread>
 
 #include "engine/engine_impl.h"
@@ -16,53 +20,121 @@ namespace quorvel {
 namespace op {
 namespace {
 
+/*! \brief What one operator has to do, in order, all of it on one thread. */
+struct Tasks {
+  std::queue<engine::Function<>> queue;
+  std::condition_variable posted;
+  /*! \brief Whether a callback has made the operator, and may wait for it. */
+  const bool nested = EngineWaitsForThisThread();
+  /*! \brief Whether a thread serves it, or will. */
+  bool begun = false;
+  /*! \brief Called after the last task, as soon as that is posted. */
+  engine::CallbackOnComplete on_end;
+};
+
 /*!
- * \brief A thread that runs tasks in the order they come. It serves one operator after the other,
- *  and lasts as long as the process.
+ * \brief Threads that serve one operator after the other, each from its first task to its last.
  *
- * A direct call makes an operator for one pass. A new thread for each would leave behind what the
- * library keeps for every thread that calls it, and draw the same random numbers as the one before.
+ * A direct call makes an operator for one pass, and a caller may queue thousands. So only kAtOnce
+ * threads work at a time, and further operators stand in line. But those at work may wait for one
+ * of these, in ways that nobody sees here, and so the line never stands still for long.
  */
-class Worker {
+class Crew {
  public:
-  /*! \brief One that is idle, or else a new one: a pass may wait for any number of others. */
-  static Worker* Hire() {
-    const std::lock_guard<std::mutex> lock(idle_mutex_);
-    return idle_ == nullptr ? new Worker : std::exchange(idle_, idle_->next_idle_);
-  }
-  void Dismiss() {
-    const std::lock_guard<std::mutex> lock(idle_mutex_);
-    next_idle_ = std::exchange(idle_, this);
+  static Crew* Get() {
+    static auto* const crew = new Crew;  // Its threads last as long as the process.
+    return crew;
   }
 
-  void Post(engine::Function<> task) {
+  void Post(Tasks* tasks, engine::Function<> task) {
     const std::lock_guard<std::mutex> lock(mutex_);
-    tasks_.push(std::move(task));
-    posted_.notify_one();
+    if (!tasks->begun) {
+      Call();
+      line_.insert(tasks->nested ? line_.begin() : line_.end(), tasks);
+      tasks->begun = true;
+    }
+    tasks->queue.push(std::move(task));
+    tasks->posted.notify_one();
+  }
+
+  /*! \brief Posts the last task, after which the tasks are freed. */
+  void End(Tasks* tasks, engine::Function<> task, engine::CallbackOnComplete on_end) {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    tasks->queue.push(std::move(task));
+    tasks->on_end = on_end;
+    tasks->posted.notify_one();
   }
 
  private:
-  Worker() {
-    std::thread([this] {
-      while (true) NextTask()();
-    }).detach();
+  static constexpr int kAtOnce = 32;
+
+  /*! \brief Sees to it that a thread looks at the line. */
+  void Call() {
+    if (looking_ != 0) return called_.notify_one();
+    try {
+      std::thread([this] { Work(); }).detach();
+    } catch (const std::system_error&) {
+      if (!staffed_) throw;
+      return;  // Another looks at it later.
+    }
+    ++looking_;
+    staffed_ = true;
   }
 
-  engine::Function<> NextTask() {
+  void Work() {
     std::unique_lock<std::mutex> lock(mutex_);
-    posted_.wait(lock, [this] { return !tasks_.empty(); });
-    engine::Function<> task = std::move(tasks_.front());
-    tasks_.pop();
-    return task;
+    // One always stays, which also continues the random numbers of the calls before.
+    while (looking_ == 1 || (!line_.empty() && working_ < kAtOnce)) {
+      called_.wait(lock, [this] { return !line_.empty(); });
+      Tasks* const first = line_.front();
+      const auto moved = [&] { return line_.empty() || line_.front() != first; };
+      const auto wait = [&](int milliseconds) {
+        return called_.wait_for(lock, std::chrono::milliseconds(milliseconds),
+                                [&] { return moved() || working_ < kAtOnce; });
+      };
+      // As long as the process keeps half a core busy, those at work probably get on.
+      const std::clock_t start = std::clock();
+      if (!wait(10) && std::clock() - start > CLOCKS_PER_SEC / 200) wait(100);
+      if (moved()) continue;
+      line_.pop_front();
+      --looking_;
+      ++working_;
+      if (!line_.empty()) Call();
+      Serve(first, &lock);
+      const std::unique_ptr<Tasks> ended(first);
+      --working_;
+      ++looking_;
+      lock.unlock();
+      ended->on_end();
+      lock.lock();
+    }
+    --looking_;
   }
 
-  static inline std::mutex idle_mutex_;
-  static inline Worker* idle_ = nullptr;
-  Worker* next_idle_ = nullptr;
+  void Serve(Tasks* tasks, std::unique_lock<std::mutex>* lock) {
+    while (!tasks->queue.empty() || tasks->on_end.callback == nullptr) {
+      if (tasks->queue.empty()) {
+        --working_;
+        if (!line_.empty()) Call();
+        tasks->posted.wait(*lock, [&] { return !tasks->queue.empty(); });
+        ++working_;
+      }
+      engine::Function<> task = std::move(tasks->queue.front());
+      tasks->queue.pop();
+      lock->unlock();
+      task();
+      task = {};
+      lock->lock();
+    }
+  }
 
   std::mutex mutex_;
-  std::condition_variable posted_;
-  std::queue<engine::Function<>> tasks_;
+  std::condition_variable called_;
+  std::deque<Tasks*> line_;
+  /*! \brief Threads that have a task, and those that are free for an operator. */
+  int working_ = 0, looking_ = 0;
+  /*! \brief Whether there is any thread. */
+  bool staffed_ = false;
 };
 
 /*! \brief Frees a table that the binding has filled, and tells it so. */
@@ -88,17 +160,14 @@ class CustomOp : public Operator {
   explicit CustomOp(Filled<CustomOpInfo> op_info) : op_info_(std::move(op_info)) {}
 
   ~CustomOp() override {
-    if (worker_ == nullptr) return;
+    if (!tasks_->begun) return;
     // The binding takes its leave on the thread that it knows, after all passes. The engine counts
     // that as work, but this thread does not wait: it may hold the lock of the binding's language.
     Engine::Get()->PushAsync(
-        [worker = worker_, table = op_info_.release()](RunContext,
-                                                       engine::CallbackOnComplete on_complete) {
-          worker->Post([=] {
-            Release()(table);
-            worker->Dismiss();
-            on_complete();
-          });
+        [tasks = tasks_.release(), table = op_info_.release()](
+            RunContext, engine::CallbackOnComplete on_complete) {
+          Crew::Get()->End(
+              tasks, [table] { Release()(table); }, on_complete);
         },
         Context(), {}, {}, FnProperty::kAsync);
   }
@@ -138,18 +207,14 @@ class CustomOp : public Operator {
  private:
   void Start(ArrayPass pass, ArrayPass::Callback callback) {
     if (engine::IsNaive(*Engine::Get())) return std::move(pass).Run(callback);
-    const std::lock_guard<std::mutex> lock(mutex_);
-    // No sooner than here, as a caller may queue more calls than there can be threads.
-    if (worker_ == nullptr) worker_ = Worker::Hire();
-    worker_->Post([pass = std::move(pass), callback = std::move(callback)]() mutable {
-      std::move(pass).Run(callback);
-    });
+    Crew::Get()->Post(tasks_.get(),
+                      [pass = std::move(pass), callback = std::move(callback)]() mutable {
+                        std::move(pass).Run(callback);
+                      });
   }
 
   Filled<CustomOpInfo> op_info_;
-  /*! \brief A forward and a backward pass may begin at the same time. */
-  std::mutex mutex_;
-  Worker* worker_ = nullptr;
+  std::unique_ptr<Tasks> tasks_ = std::make_unique<Tasks>();
 };
 
 class CustomOpProp : public OperatorProperty {

@@ -448,25 +448,45 @@ TEST(CustomCallbacks, MayBeFreedUnderTheLockOfTheirLanguage) {
   net.executor.reset();
 }
 
-TEST(CustomCallbacks, UseTheThreadsOfEarlierOnesAgain) {
+TEST(CustomCallbacks, DoNotTakeAThreadEach) {
   if (IsNaive()) GTEST_SKIP();
-  constexpr int kAtOnce = 12;
+  static std::atomic<int> begun{0}, ended{0};
+  struct Thread {
+    Thread() { ++begun; }
+    ~Thread() { ++ended; }
+  };
   Binding binding("Custom");
-  std::atomic<int> begun{0}, threads{0};
+  std::atomic<bool> all_queued{false};
   binding.forward = [&](const Pass&) {
-    thread_local bool seen = false;
-    threads += !std::exchange(seen, true);
-    const int end_of_round = (begun++ / kAtOnce + 1) * kAtOnce;
-    while (begun < end_of_round) std::this_thread::sleep_for(100us);
+    thread_local const Thread thread;
+    while (!all_queued) std::this_thread::sleep_for(100us);
     return true;
   };
   const Array x({1}, {1});
-  for (int round = 0; round < 5; ++round) {
-    for (int i = 0; i < kAtOnce; ++i) EXPECT_OK(binding.Invoke(x, x, Array()));
-    while (binding.tables != 0) std::this_thread::yield();
-    EXPECT_OK(QVNDArrayWaitAll());
-  }
-  EXPECT_LE(threads, kAtOnce);
+  for (int i = 0; i < 500; ++i) EXPECT_OK(binding.Invoke(x, x, Array()));
+  all_queued = true;
+  EXPECT_OK(QVNDArrayWaitAll());
+  ASSERT_LT(begun, 100);
+  while (begun - ended > 1) std::this_thread::yield();
+}
+
+TEST(CustomCallbacks, MayWaitForAnyNumberOfOthers) {
+  if (IsNaive()) GTEST_SKIP();
+  constexpr int kWaiting = 35;
+  Binding binding("Custom");
+  std::atomic<int> begun{0};
+  const Array x({1}, {3}), last({1}, {0});
+  binding.forward = [&](const Pass& pass) {
+    if (begun++ < kWaiting) {
+      while (begun < kWaiting) std::this_thread::sleep_for(100us);
+      return binding.Invoke(x, x, pass.arrays[2]) == 0 && QVNDArrayWaitToRead(last) == 0;
+    }
+    return Binding::Multiply(pass);
+  };
+  for (int i = 0; i < kWaiting; ++i) EXPECT_OK(binding.Invoke(x, x, Array()));
+  EXPECT_OK(binding.Invoke(x, x, last));
+  EXPECT_OK(QVNDArrayWaitAll());
+  EXPECT_THAT(Read(Behind(last)), ElementsAre(9));
 }
 
 TEST(CustomCallbacks, MayOutlastThePatienceOfTheExit) {
