@@ -1,6 +1,7 @@
 #include <execinfo.h>
 #include <kestro/logging.h>
 
+#include <cerrno>
 #include <cstdlib>
 #include <ctime>
 #include <iomanip>
@@ -27,7 +28,10 @@ std::string Text(const std::ostream& stream) {
 void WritePrefix(std::ostream& stream, const char* file, int line) {
   const std::time_t now = std::time(nullptr);
   std::tm local{};
+  // Many messages end with the system's reason, which a search for the time zone may replace.
+  const int reason = errno;
   localtime_r(&now, &local);
+  errno = reason;
   stream << '[' << std::put_time(&local, "%H:%M:%S") << "] " << file << ':' << line << ": ";
 }
 

@@ -178,9 +178,10 @@ TEST(FileStream, WritesWhereItIsWhatItCannotReplace) {
 }
 
 TEST(FileStream, ReportsLostData) {
+  const Environment variable("TZ", ":/no/such/zone");
   const std::unique_ptr<Stream> full = Stream::Create("/dev/full", "w");
   full->Write("x", 1);
-  EXPECT_ERROR(full->Flush(), "the file is incomplete");
+  EXPECT_ERROR(full->Flush(), "the file is incomplete: No space left");
   const std::unique_ptr<Stream> directory = Stream::Create("/tmp", "r");
   char c;
   EXPECT_ERROR(directory->Read(&c, 1), "Is a directory");
