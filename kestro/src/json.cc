@@ -247,8 +247,8 @@ void Handler<any>::Read(JSONReader* reader, any* value) {
 }
 
 AnyJSONManager& AnyJSONManager::Global() {
-  static AnyJSONManager inst;
-  return inst;
+  static auto* const inst = new AnyJSONManager;
+  return *inst;
 }
 
 AnyJSONManager& AnyJSONManager::Enable(std::type_index tp, const std::string& type_name,

@@ -1,5 +1,6 @@
 #include <kestro/parameter.h>
 #include <kestro/text.h>
+#include <kestro/thread_local.h>
 
 #include <cctype>
 #include <locale>
@@ -24,11 +25,10 @@ std::string ToText(const Print& print) {
  *  takes longer than reading a parameter, and every imperative operation reads some.
  */
 std::istringstream& StreamOver(const std::string& text) {
-  static thread_local std::istringstream is = [] {
-    std::istringstream fresh;
-    fresh.imbue(std::locale::classic());
-    return fresh;
-  }();
+  struct ClassicStream : std::istringstream {
+    ClassicStream() { imbue(std::locale::classic()); }
+  };
+  std::istringstream& is = *ThreadLocalStore<ClassicStream>::Get();
   is.clear();
   is.str(text);
   return is;

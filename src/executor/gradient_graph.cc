@@ -106,7 +106,7 @@ bool IsRandom(const Node& node) {
 /*! \brief Whether the backward part computes a node again instead of keeping its outputs. */
 bool IsMirrored(const Node& node, bool mirror_by_default) {
   // These cost more time than their outputs are worth in memory.
-  static const std::unordered_set<std::string> expensive = {
+  static const auto& expensive = *new std::unordered_set<std::string>{
       "Convolution", "FullyConnected", "Concat", "SoftmaxOutput", "CuDNNBatchNorm"};
   if (node.is_variable() || node.attrs.op->name == "Dropout" || IsRandom(node)) return false;
   const std::string key = HiddenAttr("force_mirroring");

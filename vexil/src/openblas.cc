@@ -1,6 +1,7 @@
 // The single-threaded OpenBLAS hands out workspace without a lock, so that two threads may get the
 // same. The linker calls these functions in place of its own; vexil/CMakeLists.txt asks it to.
 #include <kestro/logging.h>
+#include <kestro/thread_local.h>
 #include <sys/mman.h>
 
 namespace {
@@ -23,11 +24,10 @@ struct Workspace {
 #pragma GCC visibility push(default)
 extern "C" {
 
-void* __wrap_blas_memory_alloc(int) {
-  thread_local Workspace workspace;
-  return workspace.data;
-}
+void* __wrap_blas_memory_alloc(int) { return kestro::ThreadLocalStore<Workspace>::Get()->data; }
 void __wrap_blas_memory_free(void*) {}
+// It would take the kernels away when the library's destructors run, while threads still multiply.
+void __wrap_gotoblas_dynamic_quit() {}
 
 }  // extern "C"
 #pragma GCC visibility pop

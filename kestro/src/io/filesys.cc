@@ -201,8 +201,8 @@ FileSystem* FileSystem::GetInstance(const URI& path) {
   if (protocol != "file://" && !protocol.empty()) {
     LOG(FATAL) << "unknown filesystem protocol " << protocol;
   }
-  static LocalFileSystem local;
-  return &local;
+  static auto* const local = new LocalFileSystem;
+  return local;
 }
 
 }  // namespace io

@@ -205,7 +205,7 @@ class Inference {
   /*! \brief Lets the operator fill in copies of the values of a node, if it can infer any. */
   bool Infer(uint32_t nid) {
     static const auto& functions = Op::GetAttr<typename Attr::InferFunction>(Attr::kInferFunction);
-    static const typename Attr::InferFunction default_function = Attr::Default();
+    static const auto& default_function = *new typename Attr::InferFunction(Attr::Default());
     const IndexedGraph::Node& inode = idx_[nid];
     const NodeAttrs& attrs = inode.source_node->attrs;
     const auto& infer = functions.count(attrs.op) ? functions[attrs.op] : default_function;
