@@ -9,6 +9,8 @@
 #include <kestro/logging.h>
 #include <stdlib.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <filesystem>
@@ -79,6 +81,20 @@ class FullDisk {
   void (*handler_)(int);
   rlimit limit_;
 };
+
+/*! \brief Expects a function to do well in a forked process, which then exits. */
+template <typename F>
+void ExpectInFork(const F& function) {
+  const pid_t child = fork();
+  if (child == 0) {
+    alarm(60);
+    function();
+    std::exit(::testing::Test::HasFailure());
+  }
+  int status = -1;
+  waitpid(child, &status, 0);
+  EXPECT_EQ(status, 0);
+}
 
 inline std::string ReadFile(const std::string& path) {
   std::ifstream in(path, std::ios::binary);

@@ -24,7 +24,8 @@
  * A function returns 0 when it has succeeded and -1 when it has failed; QVGetLastError() then tells
  * why. A failed call writes no handle. Null pointers are refused; the free functions accept them.
  * Any thread may call any function, but one predictor is used by one thread at a time. The first
- * predictor of a process is made before other threads work with operators.
+ * predictor of a process is made before other threads work with operators. A forked process can go
+ * on with the predictors of its parent.
  */
 #pragma once
 

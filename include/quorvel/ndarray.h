@@ -12,9 +12,10 @@
 #include <atomic>
 #include <functional>
 #include <memory>
-#include <mutex>
 #include <string>
 #include <vector>
+
+#include "common/spin.h"
 
 namespace quorvel {
 
@@ -100,7 +101,7 @@ class NDArray {
     bool is_static = false;
     /*! \brief The handle's size and device are set, its memory is not taken yet. */
     std::atomic<bool> alloc_pending{false};
-    std::mutex alloc_mutex;
+    common::SpinLock alloc_lock;
 
     Chunk(size_t bytes, Context ctx, bool delay_alloc);
     Chunk(const TBlob& data, int dev_id);

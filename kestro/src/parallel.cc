@@ -3,8 +3,8 @@
 // up to a microsecond. So helpers stay awake between loops, and share as few lines as they can.
 #include <kestro/logging.h>
 #include <kestro/parallel.h>
+#include <kestro/process.h>
 #include <omp.h>
-#include <pthread.h>
 
 #include <algorithm>
 #include <atomic>
@@ -159,9 +159,11 @@ class Pool {
  public:
   /*! \brief Never destroyed: loops may run while the process ends. */
   static Pool& Get() {
-    static Pool& pool = *new Pool;
-    return pool;
+    Pool* const pool = pool_.load(std::memory_order_acquire);
+    return pool != nullptr ? *pool : Make();
   }
+  /*! \brief Lets a forked process make its own. */
+  static void Forget() { pool_ = nullptr; }
 
   bool IsAwake() const { return sleepers_.load(std::memory_order_relaxed) == 0; }
 
@@ -183,13 +185,16 @@ class Pool {
  private:
   static constexpr size_t kBoards = 8;
 
+  static Pool& Make() {
+    const std::lock_guard lock(making_);
+    if (pool_ == nullptr) pool_ = new Pool;
+    return *pool_;
+  }
+
   Pool() {
-    // A forked process has no helpers, and waking them could block it for ever.
-    static std::atomic<int>& sleepers = sleepers_;
-    pthread_atfork(nullptr, nullptr, [] { sleepers = 0; });
     for (int slot = 1; slot < MaxThreads(); ++slot) {
       try {
-        std::thread(&Pool::Serve, this, slot).detach();
+        StartThread([this, slot] { Serve(slot); }).detach();
       } catch (const std::exception& error) {
         LOG(WARNING) << "Loops run on " << slot << " of " << MaxThreads()
                      << " threads: " << error.what();
@@ -229,11 +234,16 @@ class Pool {
     }
   }
 
+  static inline std::atomic<Pool*> pool_{nullptr};
+  static inline HeldAtFork<std::mutex> making_;
+
   Board boards_[kBoards];
   std::atomic<int> sleepers_{0};
   std::mutex mutex_;
   std::condition_variable wake_;
 };
+
+const AfterFork forget_pool(Pool::Forget);
 
 /*! \brief Runs the elements from `begin` on. */
 void RunFrom(size_t begin, size_t count, size_t grain, Body body, void* context) {

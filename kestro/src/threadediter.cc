@@ -1,3 +1,4 @@
+#include <kestro/process.h>
 #include <kestro/threadediter.h>
 
 #include <algorithm>
@@ -9,8 +10,9 @@ namespace kestro {
 namespace {
 
 struct RunningProducers {
-  std::mutex mutex;
+  HeldAtFork<std::mutex> mutex;
   std::vector<ProducerThread*> producers;
+  bool stopped = false;
 };
 
 // Never destroyed, since iterators may be deleted after all static objects.
@@ -19,6 +21,8 @@ RunningProducers& Running() {
   return *running;
 }
 
+const AfterFork forget_producers([] { Running().producers.clear(); });
+
 }  // namespace
 
 void ProducerThread::Start(std::function<void()> loop) {
@@ -26,14 +30,22 @@ void ProducerThread::Start(std::function<void()> loop) {
     ~AtExit() { StopAllAtExit(); }
   } at_exit;
   ended_ = false;
-  producer_thread_ = std::thread([this, loop = std::move(loop)] {
+  {
+    std::lock_guard<std::mutex> lock(Running().mutex);
+    if (Running().stopped) {
+      producer_sig_ = kDestroy;
+      return;
+    }
+    Running().producers.push_back(this);
+  }
+  // Only after this does it end, and may be joined.
+  std::lock_guard<std::mutex> lock(mutex_);
+  producer_thread_ = StartThread([this, loop = std::move(loop)] {
     loop();
     std::lock_guard<std::mutex> lock(mutex_);
     ended_ = true;
     consumer_cond_.notify_all();
   });
-  std::lock_guard<std::mutex> lock(Running().mutex);
-  Running().producers.push_back(this);
 }
 
 void ProducerThread::Stop() {
@@ -54,7 +66,8 @@ void ProducerThread::SignalDestroy() {
 }
 
 void ProducerThread::StopAllAtExit() {
-  std::lock_guard<std::mutex> running_lock(Running().mutex);
+  std::lock_guard<std::mutex> lock(Running().mutex);
+  Running().stopped = true;
   for (ProducerThread* producer : Running().producers) producer->SignalDestroy();
   // A producer that reads an idle pipe may never end.
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(2);

@@ -1,6 +1,7 @@
 #include "c_api/c_api_common.h"
 
 #include <kestro/json.h>
+#include <kestro/process.h>
 #include <zorbel/pass.h>
 
 #include <mutex>
@@ -52,7 +53,7 @@ TShape ShapeAt(uint32_t i, const uint32_t* offsets, const uint32_t* dims) {
 }
 
 void RegisterLayers() {
-  static std::mutex mutex;
+  static auto& mutex = *new kestro::HeldAtFork<std::mutex>;
   const std::lock_guard<std::mutex> lock(mutex);
   op::RegisterLegacyOpProp();
   op::RegisterLegacyNDFunc();

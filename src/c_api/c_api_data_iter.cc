@@ -1,3 +1,4 @@
+#include <kestro/process.h>
 #include <quorvel/c_api.h>
 #include <quorvel/io.h>
 
@@ -8,6 +9,25 @@
 using namespace quorvel;
 
 using DataIter = IIterator<DataBatch>;
+
+namespace {
+
+/*! \brief What an iterator handle stands for. */
+struct OpenIter {
+  std::unique_ptr<DataIter> iter;
+  /*! \brief That of the process which has the threads of the iterator. */
+  uint32_t generation = kestro::generation;
+};
+
+DataIter& OpenedHere(QVDataIterHandle handle) {
+  const OpenIter& opened = Deref<OpenIter>(handle, "iter");
+  if (opened.generation != kestro::generation) {
+    LOG(FATAL) << "The iterator was made before this process was forked: make one here";
+  }
+  return *opened.iter;
+}
+
+}  // namespace
 
 int QVListDataIters(uint32_t* out_size, QVDataIterCreator** out_array) {
   return Guard([&] { zorbel::ReturnRegistry<DataIteratorReg>(out_size, out_array); });
@@ -29,33 +49,35 @@ int QVDataIterCreateIter(QVDataIterCreator creator, uint32_t num_param, const ch
     CHECK_NOTNULL(out);
     std::unique_ptr<DataIter> iter = Deref<const DataIteratorReg>(creator, "creator").body();
     iter->Init(zorbel::TextPairs(num_param, keys, vals));
-    *out = iter.release();
+    *out = new OpenIter{std::move(iter)};
   });
 }
 
 int QVDataIterFree(QVDataIterHandle iter) {
-  delete static_cast<DataIter*>(iter);
+  auto* const opened = static_cast<OpenIter*>(iter);
+  // What the threads of another process were changing cannot be destroyed.
+  if (opened != nullptr && opened->generation == kestro::generation) delete opened;
   return 0;
 }
 
 int QVDataIterBeforeFirst(QVDataIterHandle iter) {
-  return Guard([&] { Deref<DataIter>(iter, "iter").BeforeFirst(); });
+  return Guard([&] { OpenedHere(iter).BeforeFirst(); });
 }
 
 int QVDataIterNext(QVDataIterHandle iter, int* out) {
   return Guard([&] {
     CHECK_NOTNULL(out);
-    *out = Deref<DataIter>(iter, "iter").Next() ? 1 : 0;
+    *out = OpenedHere(iter).Next() ? 1 : 0;
   });
 }
 
 int QVDataIterGetData(QVDataIterHandle iter, QVNDArrayHandle* out) {
-  return Guard([&] { ReturnObject(Deref<DataIter>(iter, "iter").Value().data.at(0), out); });
+  return Guard([&] { ReturnObject(OpenedHere(iter).Value().data.at(0), out); });
 }
 
 int QVDataIterGetLabel(QVDataIterHandle iter, QVNDArrayHandle* out) {
   return Guard([&] {
-    const NDArray& label = Deref<DataIter>(iter, "iter").Value().data.at(1);
+    const NDArray& label = OpenedHere(iter).Value().data.at(1);
     const TShape& shape = label.shape();
     const bool one_each = shape.ndim() >= 2 && shape.ProdShape(1, shape.ndim()) == 1;
     ReturnObject(one_each ? label.Reshape(TShape{shape[0]}) : label, out);
@@ -66,7 +88,7 @@ int QVDataIterGetIndex(QVDataIterHandle iter, const uint64_t** out_index, uint64
   return Guard([&] {
     CHECK_NOTNULL(out_index);
     CHECK_NOTNULL(out_size);
-    const DataBatch& batch = Deref<DataIter>(iter, "iter").Value();
+    const DataBatch& batch = OpenedHere(iter).Value();
     *out_index = batch.index.data();
     *out_size = batch.index.size();
   });
@@ -75,6 +97,6 @@ int QVDataIterGetIndex(QVDataIterHandle iter, const uint64_t** out_index, uint64
 int QVDataIterGetPadNum(QVDataIterHandle iter, int* pad) {
   return Guard([&] {
     CHECK_NOTNULL(pad);
-    *pad = Deref<DataIter>(iter, "iter").Value().num_batch_padd;
+    *pad = OpenedHere(iter).Value().num_batch_padd;
   });
 }

@@ -171,6 +171,10 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
                                              std::vector<NDArray>(args.size()),
                                              std::vector<OpReqType>(args.size(), kNullOp), states));
     predictor->out_arrays = predictor->executor->outputs();
+    // The caller cannot wait for these, and a process that is forked later needs them.
+    for (const std::vector<NDArray>& arrays : {args, states}) {
+      for (const NDArray& array : arrays) array.WaitToRead();
+    }
     *out_predictor = predictor.release();
   });
 }

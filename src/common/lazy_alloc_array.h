@@ -5,12 +5,14 @@
 #pragma once
 
 #include <kestro/logging.h>
+#include <kestro/process.h>
 
 #include <array>
 #include <atomic>
 #include <map>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 namespace quorvel::common {
 
@@ -38,17 +40,29 @@ class LazyAllocArray {
     return object.get();
   }
 
-  /*! \brief Calls a function with every object made so far. */
+  /*! \brief Calls a function with every object made so far. Meanwhile there may come others. */
   template <typename Function>
   void ForEach(const Function& function) {
-    const std::lock_guard<std::mutex> lock(mutex_);
-    for (const auto& [index, object] : objects_) {
-      if (object != nullptr) function(object.get());
+    std::vector<T*> all;
+    {
+      const std::lock_guard<std::mutex> lock(mutex_);
+      for (const auto& [index, object] : objects_) all.push_back(object.get());
+    }
+    for (T* object : all) {
+      if (object != nullptr) function(object);
     }
   }
 
+  /*! \brief Is empty from now on. The objects are left as they are. */
+  void Forget() {
+    const std::lock_guard<std::mutex> lock(mutex_);
+    for (auto& [index, object] : objects_) object.release();
+    objects_.clear();
+    for (std::atomic<T*>& object : known_) object = nullptr;
+  }
+
  private:
-  std::mutex mutex_;
+  kestro::HeldAtFork<std::mutex> mutex_;
   /*! \brief Callers choose the ids, so memory must not grow with their size. */
   std::map<int, std::unique_ptr<T>> objects_;
   std::array<std::atomic<T*>, 16> known_{};

@@ -49,7 +49,7 @@ struct Chain {
 
 /*! \brief What threads hand to each other, a whole chain at a time. */
 struct Exchange {
-  SpinLock lock;
+  kestro::HeldAtFork<SpinLock> lock;
   std::vector<Chain> chains;
 };
 

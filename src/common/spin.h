@@ -4,6 +4,8 @@
  */
 #pragma once
 
+#include <kestro/process.h>
+
 #include <atomic>
 #include <chrono>
 #include <thread>
@@ -16,12 +18,15 @@ inline void Pause() {
 #endif
 }
 
-/*! \brief A lock for a few instructions: its waiters do not sleep. */
+/*!
+ * \brief A lock for a few instructions: its waiters do not sleep. A forked process takes it over
+ * from a thread that it does not have.
+ */
 class SpinLock {
  public:
   void lock() {
-    while (locked_.exchange(true, std::memory_order_acquire)) {
-      for (int tries = 0; locked_.load(std::memory_order_relaxed); ++tries) {
+    while (!try_lock()) {
+      for (int tries = 0; holder_.load(std::memory_order_relaxed) == kestro::generation; ++tries) {
         // The holder may have lost its core.
         if (tries < 100) {
           Pause();
@@ -31,17 +36,22 @@ class SpinLock {
       }
     }
   }
-  void unlock() { locked_.store(false, std::memory_order_release); }
+  bool try_lock() {
+    return holder_.exchange(kestro::generation, std::memory_order_acquire) != kestro::generation;
+  }
+  void unlock() { holder_.store(0, std::memory_order_release); }
 
  private:
-  std::atomic<bool> locked_{false};
+  /*! \brief The generation of the process that holds it; 0 if it is free. */
+  std::atomic<uint32_t> holder_{0};
 };
+
+inline const bool has_one_core = std::thread::hardware_concurrency() == 1;
 
 /*! \brief Looks for about 25 µs whether the condition comes true, and returns whether it did. */
 template <typename Condition>
 bool SpinUntil(const Condition& condition) {
-  static const bool alone = std::thread::hardware_concurrency() == 1;
-  if (alone) return condition();
+  if (has_one_core) return condition();
   const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(25);
   do {
     for (int i = 0; i < 16; ++i) {

@@ -1,4 +1,5 @@
 #include <kestro/logging.h>
+#include <kestro/process.h>
 #include <quorvel/engine.h>
 
 #include <cstdlib>
@@ -6,6 +7,7 @@
 
 #include "common/pool.h"
 #include "engine/engine_impl.h"
+#include "engine/threaded_engine.h"
 
 namespace quorvel {
 namespace engine {
@@ -27,9 +29,22 @@ Engine* CreateEngine() {
 
 }  // namespace engine
 
+namespace {
+
+Engine* MakeEngineOfProcess() {
+  static Engine* const engine = engine::CreateEngine();
+  static const kestro::AfterFork forget_threads([] {
+    auto* const threaded = dynamic_cast<engine::ThreadedEngine*>(engine);
+    if (threaded != nullptr) threaded->ForgetThreads();
+  });
+  return engine;
+}
+
+}  // namespace
+
 std::shared_ptr<Engine> Engine::_GetSharedRef() {
   // Its memory stays, because other threads may push and wait while the process exits.
-  static std::shared_ptr<Engine> engine(engine::CreateEngine(), [](Engine* last) { last->Stop(); });
+  static std::shared_ptr<Engine> engine(MakeEngineOfProcess(), [](Engine* last) { last->Stop(); });
   return engine;
 }
 

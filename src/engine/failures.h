@@ -4,6 +4,8 @@
  */
 #pragma once
 
+#include <kestro/process.h>
+
 #include <atomic>
 #include <cstdint>
 #include <exception>
@@ -78,7 +80,7 @@ class Failures {
   FailureList Unknown(const FailureList& failures, uint64_t pushed);
 
   std::atomic<uint64_t> now_{0};
-  std::mutex mutex_;
+  kestro::HeldAtFork<std::mutex> mutex_;
   /*! \brief Failures that no wait has thrown yet, oldest first. */
   FailureList unthrown_;
 };

@@ -1,4 +1,5 @@
 #include <kestro/logging.h>
+#include <kestro/process.h>
 #include <vexil/tensor.h>
 
 #include <atomic>
@@ -76,7 +77,7 @@ class NaiveEngine final : public Engine {
 
   std::atomic<uintptr_t> variables_{0};
   vexil::Stream<vexil::cpu> stream_;
-  std::mutex mutex_;
+  kestro::HeldAtFork<std::mutex> mutex_;
   std::vector<std::unique_ptr<Completion>> unreported_;
 };
 

@@ -83,8 +83,23 @@ void CheckDevice(Context ctx) { common::CheckCpu(ctx, "Please compile with CUDA 
 
 }  // namespace
 
+void ThreadedVar::ForgetAncestors() {
+  // While a write was running, it may have been changing these.
+  if (writing_) new (&spoiled) Spoiled{{}, false};
+  // The queue begins with a write.
+  if (writing_ || first_ != nullptr) {
+    spoiled.failures.push_back(std::make_shared<Failure>(
+        "This was still to be computed when the process forked, which a forked process cannot do"));
+  }
+  writing_ = false;
+  running_reads_ = 0;
+  first_ = last_ = nullptr;
+  generation_ = kestro::generation;
+}
+
 bool ThreadedVar::Append(Dependency* dependency) {
   const std::lock_guard<common::SpinLock> lock(lock_);
+  if (generation_ != kestro::generation) ForgetAncestors();
   if (first_ == nullptr && !writing_ && !(dependency->write && running_reads_ != 0)) {
     if (dependency->write) {
       writing_ = true;
@@ -125,6 +140,7 @@ Dependency* ThreadedVar::CompleteWrite() {
 
 bool ThreadedVar::ReadyToRead(FailureList* failures) {
   const std::lock_guard<common::SpinLock> lock(lock_);
+  if (generation_ != kestro::generation) ForgetAncestors();
   if (writing_ || first_ != nullptr) return false;
   *failures = spoiled.failures;
   return true;
@@ -417,6 +433,14 @@ void ThreadedEngine::Stop() {
   stopped_ = true;
   StopWorkers();
   WakeAll();
+}
+
+void ThreadedEngine::ForgetThreads() {
+  ForgetWorkers();
+  completed_ = pushed_.load();
+  sleeping_waiters_ = waiters_ = 0;
+  new (&sleep_mutex_) std::mutex;
+  new (&sleepers_) std::list<std::condition_variable*>;
 }
 
 }  // namespace quorvel::engine

@@ -48,9 +48,14 @@ class ThreadedVar : public Var {
   Spoiled spoiled;
 
  private:
+  /*! \brief Frees a variable from the operations that a fork has cut off. Expects the lock. */
+  void ForgetAncestors();
+
   common::SpinLock lock_;
   bool writing_ = false;
   int32_t running_reads_ = 0;
+  /*! \brief That of the process whose operations the variable knows. */
+  uint32_t generation_ = kestro::generation;
   /*! \brief The queue; its front is a write whenever the variable is being read. */
   Dependency* first_ = nullptr;
   Dependency* last_ = nullptr;
@@ -131,12 +136,17 @@ class ThreadedEngine : public Engine {
   /*! \brief Runs an operation whose turn has come. */
   void Execute(OprBlock* block);
 
+  /*! \brief In a forked process: goes on without the threads, and what they had to do. */
+  void ForgetThreads();
+
  protected:
   ThreadedEngine();
   /*! \brief The workers for such an operation, made if need be. Called on the pushing thread. */
   virtual Workers* WorkersFor(FnProperty prop, Context ctx) = 0;
   /*! \brief Ends the workers after the operations that they are running. */
   virtual void StopWorkers() = 0;
+  /*! \brief Has new workers made when they are next needed. */
+  virtual void ForgetWorkers() = 0;
   bool stopped() const { return stopped_; }
 
  private:

@@ -1,3 +1,6 @@
+#include <memory>
+
+#include "common/lazy_alloc_array.h"
 #include "engine/engine_impl.h"
 #include "engine/workers.h"
 
@@ -6,22 +9,29 @@ namespace {
 
 class ThreadedEnginePooled final : public ThreadedEngine {
  public:
+  ThreadedEnginePooled() {
+    for (FnProperty prop : {FnProperty::kNormal, FnProperty::kCopyToGPU}) {
+      WorkersFor(prop, Context());
+    }
+  }
   ~ThreadedEnginePooled() override { Stop(); }
 
  protected:
   Workers* WorkersFor(FnProperty prop, Context) override {
     const bool copies = prop == FnProperty::kCopyFromGPU || prop == FnProperty::kCopyToGPU;
-    return copies ? &copy_workers_ : &workers_;
+    return workers_.Get(copies, [this, copies] {
+      return std::make_unique<Workers>(this, stopped() ? 0 : copies ? 1 : 16, Workers::kFifo);
+    });
   }
 
   void StopWorkers() override {
-    copy_workers_.Stop();
-    workers_.Stop();
+    workers_.ForEach([](Workers* workers) { workers->Stop(); });
   }
+  void ForgetWorkers() override { workers_.Forget(); }
 
  private:
-  Workers workers_{this, 16, Workers::kFifo};
-  Workers copy_workers_{this, 1, Workers::kFifo};
+  /*! \brief Those for everything, and those for copies. */
+  common::LazyAllocArray<Workers> workers_;
 };
 
 }  // namespace

@@ -1,5 +1,7 @@
 #include "engine/workers.h"
 
+#include <kestro/process.h>
+
 #include <algorithm>
 #include <mutex>
 
@@ -13,9 +15,9 @@ bool LessUrgent(const OprBlock* a, const OprBlock* b) { return a->priority < b->
 Workers::Workers(ThreadedEngine* engine, int threads, Order order) : order_(order) {
   try {
     for (int i = 0; i < threads; ++i) {
-      threads_.emplace_back([this, engine] {
+      threads_.push_back(kestro::StartThread([this, engine] {
         while (OprBlock* block = Pop()) engine->Execute(block);
-      });
+      }));
     }
   } catch (...) {
     Stop();

@@ -2,6 +2,7 @@
 #include <quorvel/resource.h>
 
 #include <cstring>
+#include <mutex>
 
 #include "ndarray/copy.h"
 
@@ -37,7 +38,7 @@ NDArray::Chunk::~Chunk() {
 void NDArray::Chunk::CheckAndAlloc(bool clear) {
   if (!alloc_pending.load(std::memory_order_acquire)) return;
   // Several operations that only read the array may come together.
-  const std::lock_guard<std::mutex> lock(alloc_mutex);
+  const std::lock_guard<common::SpinLock> lock(alloc_lock);
   if (!alloc_pending) return;
   // The rest of the handle is read without the lock.
   handle.dptr = Storage::Get()->Alloc(handle.size, handle.ctx).dptr;

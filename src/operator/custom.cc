@@ -2,6 +2,8 @@
 
 #include "operator/custom.h"
 
+#include <kestro/process.h>
+
 #include <chrono>
 #include <condition_variable>
 #include <ctime>
@@ -26,8 +28,8 @@ struct Tasks {
   std::condition_variable posted;
   /*! \brief Whether a callback has made the operator, and may wait for it. */
   const bool nested = EngineWaitsForThisThread();
-  /*! \brief Whether a thread serves it, or will. */
-  bool begun = false;
+  /*! \brief The generation of the process in which a thread serves it, or will; 0 if none does. */
+  uint32_t begun = 0;
   /*! \brief Called after the last task, as soon as that is posted. */
   engine::CallbackOnComplete on_end;
 };
@@ -48,11 +50,7 @@ class Crew {
 
   void Post(Tasks* tasks, engine::Function<> task) {
     const std::lock_guard<std::mutex> lock(mutex_);
-    if (!tasks->begun) {
-      Call();
-      line_.insert(tasks->nested ? line_.begin() : line_.end(), tasks);
-      tasks->begun = true;
-    }
+    Enlist(tasks);
     tasks->queue.push(std::move(task));
     tasks->posted.notify_one();
   }
@@ -60,6 +58,7 @@ class Crew {
   /*! \brief Posts the last task, after which the tasks are freed. */
   void End(Tasks* tasks, engine::Function<> task, engine::CallbackOnComplete on_end) {
     const std::lock_guard<std::mutex> lock(mutex_);
+    Enlist(tasks);
     tasks->queue.push(std::move(task));
     tasks->on_end = on_end;
     tasks->posted.notify_one();
@@ -68,11 +67,23 @@ class Crew {
  private:
   static constexpr int kAtOnce = 32;
 
+  void Enlist(Tasks* tasks) {
+    if (tasks->begun == kestro::generation) return;
+    Call();
+    line_.insert(tasks->nested ? line_.begin() : line_.end(), tasks);
+    if (tasks->begun != 0) {
+      // The thread that served it before the process was forked may have been changing these.
+      new (&tasks->queue) std::queue<engine::Function<>>;
+      new (&tasks->posted) std::condition_variable;
+    }
+    tasks->begun = kestro::generation;
+  }
+
   /*! \brief Sees to it that a thread looks at the line. */
   void Call() {
     if (looking_ != 0) return called_.notify_one();
     try {
-      std::thread([this] { Work(); }).detach();
+      kestro::StartThread([this] { Work(); }).detach();
     } catch (const std::system_error&) {
       if (!staffed_) throw;
       return;  // Another looks at it later.
@@ -136,6 +147,8 @@ class Crew {
   /*! \brief Whether there is any thread. */
   bool staffed_ = false;
 };
+
+const kestro::AfterFork forget_crew([] { new (Crew::Get()) Crew; });
 
 /*! \brief Frees a table that the binding has filled, and tells it so. */
 struct Release {
@@ -304,7 +317,7 @@ class CustomOpProp : public OperatorProperty {
     return registry_[op_type];
   }
 
-  static inline std::mutex registry_mutex_;
+  static inline kestro::HeldAtFork<std::mutex> registry_mutex_;
   // Never destroyed, like all registries.
   static inline auto& registry_ = *new std::map<std::string, CustomOpPropCreator>;
 

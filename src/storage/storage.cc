@@ -1,4 +1,5 @@
 #include <kestro/logging.h>
+#include <kestro/process.h>
 #include <quorvel/storage.h>
 #include <sys/mman.h>
 
@@ -89,7 +90,7 @@ class LargeBlocks {
     }
   }
 
-  std::mutex mutex_;
+  kestro::HeldAtFork<std::mutex> mutex_;
   std::deque<Block> kept_;
   size_t kept_bytes_ = 0;
 };

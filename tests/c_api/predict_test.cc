@@ -96,6 +96,25 @@ TEST(Predictor, RunsStepByStep) {
   EXPECT_THAT(output, ElementsAre(12, 21));
 }
 
+TEST(Predictor, ServesProcessesThatAreForkedAsSoonAsItIsMade) {
+  Network net;
+  const uint32_t size = 1 << 20;
+  net.dims = {size};
+  net.params = Saved({Array({size}, std::vector<float>(size, 10))}, {"aux:sum_total"});
+  QVPredictorHandle handle;
+  ASSERT_EQ(net.Create(&handle), 0);
+  ExpectInFork([&] {
+    const std::vector<float> input(size, 2);
+    std::vector<float> output(size);
+    EXPECT_OK(QVPredSetInput(handle, "x", input.data(), size));
+    EXPECT_OK(QVPredForward(handle));
+    EXPECT_OK(QVPredGetOutput(handle, 0, output.data(), size));
+    EXPECT_EQ(output, std::vector<float>(size, 12));
+    EXPECT_OK(QVPredFree(handle));
+  });
+  EXPECT_OK(QVPredFree(handle));
+}
+
 TEST(Predictor, RefusesWhatDoesNotFit) {
   const struct {
     void (*change)(Network* net);

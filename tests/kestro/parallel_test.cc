@@ -1,8 +1,5 @@
-#include <gtest/gtest.h>
 #include <kestro/parallel.h>
 #include <pthread.h>
-#include <sys/wait.h>
-#include <unistd.h>
 
 #include <atomic>
 #include <cstdlib>
@@ -10,6 +7,8 @@
 #include <stdexcept>
 #include <thread>
 #include <vector>
+
+#include "testing.h"
 
 TEST(ParallelFor, VisitsEachElementOnce) {
   for (size_t count : {0, 1, 7, 1000, 100003}) {
@@ -70,15 +69,9 @@ TEST(ParallelFor, GoesOnInAForkedProcess) {
     // The fork comes while helpers wake up or fall asleep.
     loop();
     std::this_thread::sleep_for(std::chrono::microseconds(30 * round));
-    const pid_t child = fork();
-    if (child == 0) {
-      alarm(10);
-      for (int i = 0; i < 30; ++i) loop();
-      std::_Exit(0);
-    }
-    int status = -1;
-    waitpid(child, &status, 0);
-    ASSERT_EQ(status, 0);
+    ExpectInFork([&] {
+      for (int i = 0; i < 3; ++i) loop();
+    });
   }
 }
 

@@ -123,3 +123,19 @@ TEST(ThreadedIterDeathTest, EndsItsProducerBeforeOlderStaticObjects) {
   };
   EXPECT_EXIT(exit_beside_a_producer(), ::testing::ExitedWithCode(0), "");
 }
+
+TEST(ThreadedIterDeathTest, StartsNoProducerAfterwards) {
+  static const auto start_at_exit = [] {
+    static struct Static {
+      ~Static() {
+        ThreadedIter<int> late;
+        late.Init([](int**) -> bool { _exit(1); });
+        late.BeforeFirst();
+        _exit(late.Next() ? 1 : 7);
+      }
+    } older;
+    ThreadedIter<int>().Init([](int**) { return false; });
+    std::exit(0);
+  };
+  EXPECT_EXIT(start_at_exit(), ::testing::ExitedWithCode(7), "");
+}

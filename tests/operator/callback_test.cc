@@ -209,6 +209,19 @@ TEST_P(Callbacks, StoreAndAddGradientsInANetwork) {
   }
 }
 
+TEST_P(Callbacks, RunInAForkedProcess) {
+  const Bound net = binding.Bind();
+  net.Train();
+  EXPECT_OK(binding.Invoke(a, b, out));
+  EXPECT_OK(QVNDArrayWaitAll());
+  ExpectInFork([&] {
+    EXPECT_OK(binding.Invoke(a, b, a));
+    EXPECT_THAT(Read(Behind(a)), ElementsAre(10, 21));
+    net.Train();
+    EXPECT_THAT(Read(net.gradients.at("p_a")), ElementsAre(5, 7));
+  });
+}
+
 TEST_P(Callbacks, MayUseTheLibraryWhileTheyInferShapes) {
   binding.infer = [&, infer = binding.infer](int count, int* ndims, unsigned** shapes) {
     Invoke("_zeros", {}, {{"shape", "(4,4)"}});

@@ -1,6 +1,7 @@
 #include "operator/common/callback.h"
 
 #include <cxxabi.h>
+#include <kestro/process.h>
 
 #include <chrono>
 #include <condition_variable>
@@ -19,7 +20,7 @@ namespace op {
 namespace {
 
 struct Callbacks {
-  std::mutex mutex;
+  kestro::HeldAtFork<std::mutex> mutex;
   std::set<std::pair<std::string, const void*>> known_tables;
   bool stopped = false;
   int running = 0;
@@ -34,6 +35,11 @@ struct Callbacks {
 
 /*! \brief Those of the running callbacks that this thread is in. */
 thread_local int running_here = 0;
+
+const kestro::AfterFork forget_callbacks([] {
+  Callbacks::Get().running = running_here;
+  new (&Callbacks::Get().one_ended) std::condition_variable;
+});
 
 /*! \brief Counts a callback as running while it lives. */
 struct Running {
