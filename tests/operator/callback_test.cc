@@ -488,15 +488,13 @@ TEST(CustomCallbacks, MayWaitForAnyNumberOfOthers) {
   constexpr int kWaiting = 35;
   Binding binding("Custom");
   std::atomic<int> begun{0};
-  const Array x({1}, {3}), last({1}, {0});
+  const Array zero({1}, {0}), x({1}, {3}), last({1}, {0});
   binding.forward = [&](const Pass& pass) {
-    if (begun++ < kWaiting) {
-      while (begun < kWaiting) std::this_thread::sleep_for(100us);
-      return binding.Invoke(x, x, pass.arrays[2]) == 0 && QVNDArrayWaitToRead(last) == 0;
-    }
-    return Binding::Multiply(pass);
+    if (Read(pass[0])[0] != 0) return Binding::Multiply(pass);
+    for (++begun; begun < kWaiting;) std::this_thread::sleep_for(100us);
+    return binding.Invoke(x, x, pass.arrays[2]) == 0 && QVNDArrayWaitToRead(last) == 0;
   };
-  for (int i = 0; i < kWaiting; ++i) EXPECT_OK(binding.Invoke(x, x, Array()));
+  for (int i = 0; i < kWaiting; ++i) EXPECT_OK(binding.Invoke(zero, x, Array()));
   EXPECT_OK(binding.Invoke(x, x, last));
   EXPECT_OK(QVNDArrayWaitAll());
   EXPECT_THAT(Read(Behind(last)), ElementsAre(9));
