@@ -4,6 +4,7 @@
 
 #include <kestro/io.h>
 #include <kestro/registry.h>
+#include <kestro/spin.h>
 #include <quorvel/base.h>
 #include <quorvel/engine.h>
 #include <quorvel/storage.h>
@@ -14,8 +15,6 @@
 #include <memory>
 #include <string>
 #include <vector>
-
-#include "common/spin.h"
 
 namespace quorvel {
 
@@ -101,7 +100,7 @@ class NDArray {
     bool is_static = false;
     /*! \brief The handle's size and device are set, its memory is not taken yet. */
     std::atomic<bool> alloc_pending{false};
-    common::SpinLock alloc_lock;
+    kestro::SpinLock alloc_lock;
 
     Chunk(size_t bytes, Context ctx, bool delay_alloc);
     Chunk(const TBlob& data, int dev_id);

@@ -4,6 +4,7 @@
 #include <kestro/logging.h>
 #include <kestro/parallel.h>
 #include <kestro/process.h>
+#include <kestro/spin.h>
 #include <omp.h>
 
 #include <algorithm>
@@ -30,22 +31,10 @@ namespace {
 using Clock = std::chrono::steady_clock;
 using Microseconds = std::chrono::duration<double, std::micro>;
 
-/*! \brief Looks for a while whether a condition comes true, and returns whether it did. */
+/*! \brief Loops follow each other closely, so threads look longer than those of the engine do. */
 template <typename Condition>
 bool Await(const Condition& condition) {
-  constexpr Microseconds kPatience(300);
-  if (condition()) return true;
-  for (const auto end = Clock::now() + kPatience; Clock::now() < end;) {
-    for (int i = 0; i < 256; ++i) {
-      if (condition()) return true;
-#ifdef __x86_64__
-      __builtin_ia32_pause();
-#endif
-    }
-    // The thread that makes it true may be waiting for this core.
-    std::this_thread::yield();
-  }
-  return condition();
+  return SpinUntil(condition, std::chrono::microseconds(300), 256);
 }
 
 /*! \brief A loop, cut into pieces. */

@@ -1,13 +1,12 @@
 #include "common/pool.h"
 
 #include <kestro/logging.h>
+#include <kestro/spin.h>
 #include <kestro/thread_local.h>
 
 #include <cstdlib>
 #include <mutex>
 #include <vector>
-
-#include "common/spin.h"
 
 namespace quorvel::common {
 namespace {
@@ -49,7 +48,7 @@ struct Chain {
 
 /*! \brief What threads hand to each other, a whole chain at a time. */
 struct Exchange {
-  kestro::HeldAtFork<SpinLock> lock;
+  kestro::HeldAtFork<kestro::SpinLock> lock;
   std::vector<Chain> chains;
 };
 
@@ -61,7 +60,7 @@ Exchange& ExchangeOf(size_t index) {
 
 void Give(size_t index, const Chain& chain) {
   Exchange& exchange = ExchangeOf(index);
-  const std::lock_guard<SpinLock> lock(exchange.lock);
+  const std::lock_guard<kestro::SpinLock> lock(exchange.lock);
   exchange.chains.push_back(chain);
 }
 
@@ -71,7 +70,7 @@ size_t CellsPerChunk(size_t index) { return kChunkSize / ((index + 1) * kUnit); 
 Chain Take(size_t index) {
   Exchange& exchange = ExchangeOf(index);
   {
-    const std::lock_guard<SpinLock> lock(exchange.lock);
+    const std::lock_guard<kestro::SpinLock> lock(exchange.lock);
     if (!exchange.chains.empty()) {
       const Chain chain = exchange.chains.back();
       exchange.chains.pop_back();

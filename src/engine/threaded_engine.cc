@@ -98,7 +98,7 @@ void ThreadedVar::ForgetAncestors() {
 }
 
 bool ThreadedVar::Append(Dependency* dependency) {
-  const std::lock_guard<common::SpinLock> lock(lock_);
+  const std::lock_guard<kestro::SpinLock> lock(lock_);
   if (generation_ != kestro::generation) ForgetAncestors();
   if (first_ == nullptr && !writing_ && !(dependency->write && running_reads_ != 0)) {
     if (dependency->write) {
@@ -114,7 +114,7 @@ bool ThreadedVar::Append(Dependency* dependency) {
 }
 
 Dependency* ThreadedVar::CompleteRead() {
-  const std::lock_guard<common::SpinLock> lock(lock_);
+  const std::lock_guard<kestro::SpinLock> lock(lock_);
   if (--running_reads_ != 0 || first_ == nullptr) return nullptr;
   writing_ = true;
   Dependency* write = first_;
@@ -123,7 +123,7 @@ Dependency* ThreadedVar::CompleteRead() {
 }
 
 Dependency* ThreadedVar::CompleteWrite() {
-  const std::lock_guard<common::SpinLock> lock(lock_);
+  const std::lock_guard<kestro::SpinLock> lock(lock_);
   Dependency* const granted = first_;
   if (granted == nullptr || !granted->write) {
     writing_ = false;
@@ -139,7 +139,7 @@ Dependency* ThreadedVar::CompleteWrite() {
 }
 
 bool ThreadedVar::ReadyToRead(FailureList* failures) {
-  const std::lock_guard<common::SpinLock> lock(lock_);
+  const std::lock_guard<kestro::SpinLock> lock(lock_);
   if (generation_ != kestro::generation) ForgetAncestors();
   if (writing_ || first_ != nullptr) return false;
   *failures = spoiled.failures;
@@ -220,7 +220,7 @@ void ThreadedEngine::PushBlock(ThreadedOpr* opr, Workers* workers, int priority)
   int granted = 1;
   {
     // Two pushes that each got ahead at one of two variables would wait for each other for good.
-    std::unique_lock<common::SpinLock> lock(push_lock_, std::defer_lock);
+    std::unique_lock<kestro::SpinLock> lock(push_lock_, std::defer_lock);
     if (opr->size() > 1) lock.lock();
     for (size_t i = 0; i < opr->size(); ++i) {
       auto* dependency =
@@ -411,7 +411,7 @@ template <typename Condition>
 bool ThreadedEngine::Wait(const Condition& condition, std::condition_variable* wake) {
   const auto ready = [&] { return condition() || stopped_; };
   ++waiters_;
-  if (!common::SpinUntil(ready)) {
+  if (!kestro::SpinUntil(ready)) {
     std::unique_lock<std::mutex> lock(sleep_mutex_);
     const auto place = sleepers_.insert(sleepers_.end(), wake);
     ++sleeping_waiters_;

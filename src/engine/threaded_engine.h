@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include <kestro/spin.h>
 #include <quorvel/engine.h>
 
 #include <atomic>
@@ -13,7 +14,6 @@
 #include <mutex>
 #include <utility>
 
-#include "common/spin.h"
 #include "engine/failures.h"
 
 namespace quorvel::engine {
@@ -51,7 +51,7 @@ class ThreadedVar : public Var {
   /*! \brief Frees a variable from the operations that a fork has cut off. Expects the lock. */
   void ForgetAncestors();
 
-  common::SpinLock lock_;
+  kestro::SpinLock lock_;
   bool writing_ = false;
   int32_t running_reads_ = 0;
   /*! \brief That of the process whose operations the variable knows. */
@@ -176,7 +176,7 @@ class ThreadedEngine : public Engine {
   // Two counters, so that pushing threads and workers do not fight over one.
   alignas(64) std::atomic<uint64_t> pushed_{0};
   /*! \brief Held while an operation takes its place at several variables. */
-  common::SpinLock push_lock_;
+  kestro::SpinLock push_lock_;
   alignas(64) std::atomic<uint64_t> completed_{0};
   alignas(64) std::atomic<int> sleeping_waiters_{0};
   std::atomic<int> waiters_{0};

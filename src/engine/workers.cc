@@ -28,7 +28,7 @@ Workers::Workers(ThreadedEngine* engine, int threads, Order order) : order_(orde
 void Workers::Push(OprBlock* block) {
   bool wake;
   {
-    const std::lock_guard<common::SpinLock> lock(lock_);
+    const std::lock_guard<kestro::SpinLock> lock(lock_);
     if (order_ == kPriority) {
       heap_.push_back(block);
       std::push_heap(heap_.begin(), heap_.end(), LessUrgent);
@@ -67,11 +67,11 @@ OprBlock* Workers::Pop() {
   const auto awaited = [this] {
     return queued_.load(std::memory_order_relaxed) != 0 || stopped_.load(std::memory_order_relaxed);
   };
-  std::unique_lock<common::SpinLock> lock(lock_);
+  std::unique_lock<kestro::SpinLock> lock(lock_);
   if (!awaited() && order_ == kFifo && !looking_) {
     looking_ = true;
     lock.unlock();
-    common::SpinUntil(awaited);
+    kestro::SpinUntil(awaited);
     lock.lock();
     looking_ = false;
   }
@@ -91,7 +91,7 @@ OprBlock* Workers::Pop() {
 
 void Workers::Stop() {
   {
-    const std::lock_guard<common::SpinLock> lock(lock_);
+    const std::lock_guard<kestro::SpinLock> lock(lock_);
     stopped_ = true;
   }
   wake_.notify_all();

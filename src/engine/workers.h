@@ -4,13 +4,14 @@
  */
 #pragma once
 
+#include <kestro/spin.h>
+
 #include <atomic>
 #include <condition_variable>
 #include <cstddef>
 #include <thread>
 #include <vector>
 
-#include "common/spin.h"
 #include "engine/threaded_engine.h"
 
 namespace quorvel::engine {
@@ -42,7 +43,7 @@ class Workers {
   bool MustWake();
 
   const Order order_;
-  common::SpinLock lock_;
+  kestro::SpinLock lock_;
   std::atomic<bool> stopped_{false};
   std::atomic<size_t> queued_{0};
   OprBlock* first_ = nullptr;

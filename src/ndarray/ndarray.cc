@@ -38,7 +38,7 @@ NDArray::Chunk::~Chunk() {
 void NDArray::Chunk::CheckAndAlloc(bool clear) {
   if (!alloc_pending.load(std::memory_order_acquire)) return;
   // Several operations that only read the array may come together.
-  const std::lock_guard<common::SpinLock> lock(alloc_lock);
+  const std::lock_guard<kestro::SpinLock> lock(alloc_lock);
   if (!alloc_pending) return;
   // The rest of the handle is read without the lock.
   handle.dptr = Storage::Get()->Alloc(handle.size, handle.ctx).dptr;

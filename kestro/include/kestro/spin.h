@@ -10,7 +10,7 @@
 #include <chrono>
 #include <thread>
 
-namespace quorvel::common {
+namespace kestro {
 
 inline void Pause() {
 #if defined(__x86_64__) || defined(__i386__)
@@ -26,7 +26,7 @@ class SpinLock {
  public:
   void lock() {
     while (!try_lock()) {
-      for (int tries = 0; holder_.load(std::memory_order_relaxed) == kestro::generation; ++tries) {
+      for (int tries = 0; holder_.load(std::memory_order_relaxed) == generation; ++tries) {
         // The holder may have lost its core.
         if (tries < 100) {
           Pause();
@@ -36,9 +36,7 @@ class SpinLock {
       }
     }
   }
-  bool try_lock() {
-    return holder_.exchange(kestro::generation, std::memory_order_acquire) != kestro::generation;
-  }
+  bool try_lock() { return holder_.exchange(generation, std::memory_order_acquire) != generation; }
   void unlock() { holder_.store(0, std::memory_order_release); }
 
  private:
@@ -48,13 +46,18 @@ class SpinLock {
 
 inline const bool has_one_core = std::thread::hardware_concurrency() == 1;
 
-/*! \brief Looks for about 25 µs whether the condition comes true, and returns whether it did. */
+/*!
+ * \brief Looks for a while whether a condition comes true, and returns whether it did.
+ * \param looks How often it looks before it lets other threads have the core.
+ */
 template <typename Condition>
-bool SpinUntil(const Condition& condition) {
-  if (has_one_core) return condition();
-  const auto end = std::chrono::steady_clock::now() + std::chrono::microseconds(25);
+bool SpinUntil(const Condition& condition,
+               std::chrono::microseconds patience = std::chrono::microseconds(25), int looks = 16) {
+  if (condition()) return true;
+  if (has_one_core) return false;
+  const auto end = std::chrono::steady_clock::now() + patience;
   do {
-    for (int i = 0; i < 16; ++i) {
+    for (int i = 0; i < looks; ++i) {
       if (condition()) return true;
       Pause();
     }
@@ -65,4 +68,4 @@ bool SpinUntil(const Condition& condition) {
   return condition();
 }
 
-}  // namespace quorvel::common
+}  // namespace kestro
