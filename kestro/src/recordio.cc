@@ -57,7 +57,7 @@ bool RecordIOReader::NextRecord(std::string* out) {
     }
     CHECK(nread == sizeof(head)) << "Inavlid RecordIO File";
     CHECK(head[0] == kMagic) << "Invalid RecordIO File";
-    CHECK(size == 0 || !RecordIOPart::IsHead(head[1])) << "Invalid RecordIO Format";
+    CHECK(RecordIOPart::IsHead(head[1]) == (size == 0)) << "Invalid RecordIO Format";
     const uint32_t length = head[1] & kLengthMask;
     const size_t upper_align = AlignUp(length);
     CHECK(stream_->ReadElements(out, size, upper_align))

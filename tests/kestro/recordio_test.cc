@@ -97,6 +97,7 @@ TEST(RecordIO, RefusesDamagedFiles) {
       {Head(1U << 29) + Head(3U << 29 | (1 << 28)) + "1234",
        "Invalid RecordIO File upper_align=268435456", "Invalid RecordIO Format"},
       {Head(1U << 29) + file, "Invalid RecordIO Format", "Invalid RecordIO Format"},
+      {Head(3U << 29) + file, "Invalid RecordIO Format", nullptr},
   };
   for (const auto& c : cases) {
     EXPECT_ERROR(DecodeStream(c.bytes), c.stream_error);
