@@ -44,6 +44,12 @@ void EraseIf(FailureList* list, const Condition& condition) {
 
 }  // namespace
 
+void Merge(const FailureList& failures, FailureList* into) {
+  for (const std::shared_ptr<Failure>& failure : failures) {
+    if (std::find(into->begin(), into->end(), failure) == into->end()) into->push_back(failure);
+  }
+}
+
 std::shared_ptr<Failure> Failures::New(const std::string& text) {
   unthrown_.push_back(std::make_shared<Failure>(text));
   return unthrown_.back();
@@ -91,18 +97,13 @@ FailureList Failures::Obstacles(const Spoiled& variable, uint64_t pushed) {
   return Unknown(variable.failures, pushed);
 }
 
-void Failures::Spoil(Spoiled* variable, const FailureList& failures, bool ran) {
+void Failures::Spoil(Spoiled* variable, const FailureList& failures, bool stands) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  variable->whole = variable->whole && !ran;
+  variable->whole = variable->whole && stands;
   // All failures that nobody has been told of stay: knowing one of them, a caller could believe
   // that a later operation has put the variable in order.
   EraseIf(&variable->failures, [](const Failure& failure) { return failure.thrown != 0; });
-  for (const std::shared_ptr<Failure>& failure : failures) {
-    const auto end = variable->failures.end();
-    if (std::find(variable->failures.begin(), end, failure) == end) {
-      variable->failures.push_back(failure);
-    }
-  }
+  Merge(failures, &variable->failures);
 }
 
 void Failures::Restore(Spoiled* variable, uint64_t pushed) {

@@ -29,6 +29,8 @@ struct Failure {
 };
 
 using FailureList = std::vector<std::shared_ptr<Failure>>;
+/*! \brief Adds those failures that the other list lacks. */
+void Merge(const FailureList& failures, FailureList* into);
 
 /*! \brief The state that failures leave at a variable. Changed only by operations that write it. */
 struct Spoiled {
@@ -61,9 +63,9 @@ class Failures {
 
   /*!
    * \brief An operation that writes the variable failed.
-   * \param ran whether its function ran, and may have left the variable half written.
+   * \param stands whether what the variable held before may still be used.
    */
-  void Spoil(Spoiled* variable, const FailureList& failures, bool ran);
+  void Spoil(Spoiled* variable, const FailureList& failures, bool stands);
   /*! \brief An operation that writes the variable succeeded. */
   void Restore(Spoiled* variable, uint64_t pushed);
 

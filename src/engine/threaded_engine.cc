@@ -273,14 +273,15 @@ void ThreadedEngine::Execute(OprBlock* block) {
 
 FailureList ThreadedEngine::FailuresOfReads(OprBlock* block) {
   ThreadedOpr* opr = block->opr;
+  FailureList all;
   for (size_t i = 0; i < opr->reads + opr->updates; ++i) {
     const Spoiled& variable = opr->vars()[i]->spoiled;
     if (variable.failures.empty()) continue;
-    if (opr->writes == 0) return variable.failures;
-    FailureList obstacles = failures_.Obstacles(variable, block->pushed);
-    if (!obstacles.empty()) return obstacles;
+    // Whoever was told of some only would meet the others when everything is in order again.
+    Merge(opr->writes == 0 ? variable.failures : failures_.Obstacles(variable, block->pushed),
+          &all);
   }
-  return {};
+  return all;
 }
 
 FailureList ThreadedEngine::AddFailure(const std::exception_ptr& exception) {
@@ -308,8 +309,8 @@ void ThreadedEngine::Complete(OprBlock* block, const FailureList& failures, bool
       continue;
     }
     if (!failures.empty()) {
-      const bool resumes = opr->resumes && i < opr->reads + opr->updates;
-      failures_.Spoil(&var->spoiled, failures, ran && !resumes);
+      const bool stands = opr->resumes ? i < opr->reads + opr->updates : !ran;
+      failures_.Spoil(&var->spoiled, failures, stands);
     } else if (ran && !var->spoiled.failures.empty()) {
       failures_.Restore(&var->spoiled, block->pushed);
     } else if (ran) {

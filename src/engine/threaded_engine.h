@@ -82,8 +82,8 @@ struct ThreadedOpr : Opr {
   uint32_t updates = 0;
   /*! \brief Room behind the variables, left by those that were listed again. */
   uint32_t unused : 31;
-  /*! \brief Whether it is pushed again and again. What a failed push leaves of its updates then
-   *  serves the next: a network goes on with its states after a failed batch. */
+  /*! \brief Whether it is pushed again and again, as part of a network. After a failed batch that
+   *  goes on with its states, and with nothing else that it computed before. */
   uint32_t resumes : 1;
 };
 

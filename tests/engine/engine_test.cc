@@ -448,6 +448,16 @@ TEST_P(ThreadedEngineTest, OneFailureDoesNotCoverUpAnother) {
   EXPECT_NO_THROW(engine_->WaitForVar(b));
 }
 
+TEST_P(ThreadedEngineTest, AMissingResultTellsOfAllFailuresBehindIt) {
+  Var *a = NewVariable(), *b = NewVariable(), *sum = NewVariable();
+  Write(a, [](RunContext) { Fail("first"); });
+  Write(b, [](RunContext) { Fail("second"); });
+  engine_->PushSync([](RunContext) {}, Context(), {a, b}, {sum});
+  EXPECT_ERROR(engine_->WaitForVar(sum), "second");
+  Write(b, [](RunContext) {});
+  EXPECT_NO_THROW(engine_->WaitForVar(b));
+}
+
 TEST_P(ThreadedEngineTest, AReportOfSomebodyElsesWorkPassesItsFailureOn) {
   Var* inner = NewVariable();
   Var* outer = NewVariable();

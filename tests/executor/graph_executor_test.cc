@@ -516,19 +516,29 @@ TEST(GraphExecutor, CopiesBetweenTheDevicesOfGroups) {
 TEST(GraphExecutor, GoesOnAfterAFailedRun) {
   // Sums and layers work in place, on memory that the failure has left without a result.
   const Symbol positive = Apply("_test_positive", {Apply("TestScale", {Var("x")}, "first")});
-  const Bound bound(Apply("square", {Apply("TestScale", {positive}, "second") + Var("y")}),
-                    {{"x", MakeArray({1}, {-1})}});
+  const Symbol sum = Apply("TestScale", {positive}, "second") + Var("y");
+  const Bound bound(Apply("square", {sum}) * Var("z"), {{"x", MakeArray({1}, {-1})}});
+  const auto expect_no_gradients = [&bound] {
+    for (const auto& gradient : bound.gradients) {
+      EXPECT_ERROR(Read(gradient.second), "not positive") << gradient.first;
+    }
+  };
   bound.Train();
   EXPECT_ERROR(Read(bound.executor->outputs()[0]), "not positive");
-  for (const auto& gradient : bound.gradients) {
-    EXPECT_ERROR(Read(gradient.second), "not positive") << gradient.first;
-  }
+  expect_no_gradients();
   EXPECT_THAT(Read(bound.inputs.at("x")), ElementsAre(-1));
   Write(bound.inputs.at("x"), {3});
   bound.Train();
-  EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(1.5625));
-  EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(0.625));
+  EXPECT_THAT(Read(bound.executor->outputs()[0]), ElementsAre(0.78125));
+  EXPECT_THAT(Read(bound.gradients.at("x")), ElementsAre(0.3125));
   EXPECT_THAT(Read(bound.inputs.at("first_num_updates")), ElementsAre(1.5));
+
+  // Nor is the backward pass made of what an earlier run has left, even if the failure is known.
+  Write(bound.inputs.at("x"), {-1});
+  bound.executor->Forward(true);
+  EXPECT_ERROR(Read(bound.executor->outputs()[0]), "not positive");
+  bound.executor->Backward({MakeArray({1}, {1})});
+  expect_no_gradients();
 }
 
 TEST(GraphExecutor, HasNoResultBeforeARunHasSucceeded) {
