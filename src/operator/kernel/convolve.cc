@@ -15,9 +15,9 @@ namespace {
 using kestro::DivideUp;
 using zorbel::TShape;
 
-// The unfolded matrix has a row for each channel and kernel position, and a column for each
-// position of the output. A tile of it takes half a megabyte of floats, and so half of a core's
-// cache.
+// The unfolded matrix has a row for each weight of a filter, that is each tap of each channel, and
+// a column for each position of the kernel in each image. A tile of it takes half a megabyte of
+// floats, and so half of a core's cache.
 constexpr size_t kRows = 288;
 constexpr size_t kColumns = 448;
 /*! \brief Filters that are multiplied with a tile at once. */
@@ -26,204 +26,278 @@ constexpr size_t kFilters = 256;
  *  must not change the result. */
 constexpr size_t kTasks = 32;
 
-/*! \brief How many of `count` things a task takes, if the rest of the work has `others` parts. */
-size_t AtOnce(size_t count, size_t others, size_t least, size_t most) {
-  return std::clamp(count * others / kTasks, least, most);
+struct Range {
+  size_t begin, end;
+  size_t size() const { return end - begin; }
+};
+
+/*! \brief So many things, in parts of nearly the same size. */
+struct Cut {
+  size_t count, parts;
+
+  size_t largest() const { return DivideUp(count, parts); }
+  Range operator[](size_t part) const { return {count * part / parts, count * (part + 1) / parts}; }
+};
+
+/*! \brief Cuts for as many tasks as are wanted, if `others` is how many the rest of the work has.
+ */
+Cut CutForTasks(size_t count, size_t others, size_t least, size_t most) {
+  return {count, DivideUp(count, std::clamp(count * others / kTasks, least, most))};
 }
 
-/*! \brief A matrix whose rows begin `stride` elements apart. */
+/*! \brief A matrix whose rows, or columns if it is `turned`, begin `stride` elements apart. */
 template <typename T>
 struct Matrix {
+  size_t rows, columns;
   T* data;
   size_t stride;
+  bool turned = false;
+
+  Matrix Turned() const { return {columns, rows, data, stride, !turned}; }
+  operator Matrix<const T>() const { return {rows, columns, data, stride, turned}; }
 };
 
-/*! \brief Filters of one group. */
-struct Filters {
-  size_t group;
-  size_t first;
-  size_t count;
-};
+/*! \brief c = a * b, or c += that with `add`. */
+template <typename T>
+void Multiply(const Matrix<const T>& a, const Matrix<const T>& b, bool add, const Matrix<T>& c) {
+  if (c.turned) return Multiply(b.Turned(), a.Turned(), add, c.Turned());
+  vexil::Gemm(a.turned, b.turned, c.rows, c.columns, a.columns, a.data, a.stride, b.data, b.stride,
+              add, c.data, c.stride);
+}
 
-/*! \brief Some columns of the unfolded matrix: positions of one image, or all those of several. */
-struct Columns {
-  size_t image;
-  size_t images;
-  size_t begin;
-  size_t positions;
+/*! \brief Joins neighbours if the kernel takes all cells of the inner one together, or each alone.
+ */
+bool Join(ConvolutionAxis* outer, const ConvolutionAxis& inner) {
+  const auto [in, out, kernel, stride, dilate, pad] = *outer;
+  const size_t n = inner.in;
+  if (in == 1 && out == 1 && kernel == 1 && pad == 0) {
+    *outer = inner;
+  } else if (inner.pad != 0) {
+    return false;
+  } else if (inner.kernel == n && inner.out == 1 && inner.dilate == 1 && dilate == 1) {
+    *outer = {in * n, out, kernel * n, stride * n, 1, pad * n};
+  } else if (inner.kernel == 1 && inner.out == n && inner.stride == 1 && stride == 1) {
+    *outer = {in * n, out * n, kernel, 1, dilate * n, pad * n};
+  } else {
+    return false;
+  }
+  return true;
+}
 
-  size_t count() const { return images * positions; }
-};
+/*! \brief The same convolution with as few axes as possible, the last ones. */
+ConvolutionSizes JoinAxes(ConvolutionSizes sizes) {
+  ConvolutionAxis joined[3];
+  size_t last = 0;
+  for (ConvolutionAxis& axis : sizes.axes) {
+    // Steps that are never taken.
+    if (axis.out == 1) axis.stride = 1;
+    if (axis.kernel == 1) axis.dilate = 1;
+    if (!Join(&joined[last], axis)) joined[++last] = axis;
+    axis = {};
+  }
+  std::copy_n(joined, last + 1, sizes.axes + 2 - last);
+  return sizes;
+}
 
 /*! \brief The unfolded matrix of all images, tile by tile. */
-struct Unfolding : ConvolutionSizes {
+class Unfolding : public ConvolutionSizes {
+ public:
   const size_t positions = ConvolutionSizes::positions();
-  const size_t plane = ConvolutionSizes::plane();
-  const size_t taps = ConvolutionSizes::taps();
   const size_t group_channels = channels / groups;
   const size_t group_filters = filters / groups;
-  /*! \brief The rows of a group, each of which meets one weight of every filter. */
-  const size_t rows = group_channels * taps;
+  /*! \brief The rows of one group. */
+  const size_t rows = group_channels * taps();
+  const size_t columns = images * positions;
 
-  /*! \brief Large images are unfolded in strips, small ones several at once. */
-  const size_t strips = DivideUp(positions, kColumns);
-  const size_t images_at_once = std::clamp<size_t>(
-      AtOnce(images * positions, 1, kColumns / 4, kColumns) / positions, 1, images);
-  const size_t column_blocks = DivideUp(images, images_at_once) * strips;
-  const size_t width = DivideUp(positions, strips);
-  const size_t max_columns = images_at_once * width;
-
-  /*! \brief Whether the unfolded matrix is the image itself. */
-  bool is_image = true;
-  /*!
-   * \brief Whether the output has as many positions as the image, in the same order.
-   *
-   * Then a row is the image, moved by some elements. What this moves from one end of a line to the
-   * next line belongs to the padding, and ClearEnds removes it.
-   */
-  bool is_moved_image = axes[0].in == 1 && axes[0].kernel == 1;
-
-  explicit Unfolding(const ConvolutionSizes& sizes) : ConvolutionSizes(sizes) {
-    for (const ConvolutionAxis& axis : axes) {
-      is_image &= axis.kernel == 1 && axis.stride == 1 && axis.pad == 0;
-      is_moved_image &= axis.in == axis.out && axis.stride == 1;
+  explicit Unfolding(const ConvolutionSizes& sizes) : ConvolutionSizes(JoinAxes(sizes)) {
+    for (size_t i = 0; i < 3; ++i) {
+      const ConvolutionAxis& axis = axes[i];
+      lines_.places[i] = axis.kernel, lines_.steps[i] = axis.dilate;
+      along_.places[i] = axis.out, along_.steps[i] = axis.stride;
     }
+    turned_ = RunLength(lines_) > RunLength(along_);
+    if (turned_) std::swap(lines_, along_);
+    is_moved_image_ = IsWhole(along_);
+    is_image_ =
+        is_moved_image_ && lines_.all() == 1 && axes[0].pad + axes[1].pad + axes[2].pad == 0;
   }
 
-  Columns ColumnsAt(size_t block) const {
-    const size_t image = block / strips * images_at_once, begin = block % strips * width;
-    return {image, std::min(images_at_once, images - image), begin,
-            std::min(width, positions - begin)};
+  /*! \brief Whether a tile lies in the image as it is. */
+  bool IsImage(const Range& columns) const {
+    return is_image_ && (turned_ || columns.begin / plane_ == (columns.end - 1) / plane_);
   }
-
-  Filters FiltersAt(size_t block, size_t at_once) const {
-    const size_t blocks = DivideUp(group_filters, at_once);
-    const size_t group = block / blocks, begin = block % blocks * at_once;
-    return {group, group * group_filters + begin, std::min(at_once, group_filters - begin)};
-  }
-
-  /*! \brief The elements of a channel at some columns, if the unfolded matrix is the image. */
   template <typename T>
-  Matrix<T> ImageAt(const Columns& columns, size_t channel, T* data) const {
-    return {data + (columns.image * channels + channel) * plane + columns.begin, plane};
-  }
-
-  /*! \brief Rows [row, end) of a group, unfolded in `space` unless the image serves as it is. */
-  template <typename T>
-  Matrix<const T> Unfold(const Columns& columns, const T* data, size_t group, size_t row,
-                         size_t end, T* space) const {
-    if (is_image && columns.images == 1)
-      return ImageAt(columns, group * group_channels + row, data);
-    data += group * group_channels * plane;
-    const size_t stride = axes[2].stride;
-    T* unfolded = space;
-    for (; row < end; ++row, unfolded += columns.count()) {
-      std::fill_n(unfolded, columns.count(), T(0));
-      ForEachRun(columns, row, [&](size_t column, size_t element, size_t length) {
-        T* const to = unfolded + column;
-        const T* const from = data + element;
-        if (stride == 1) {
-          std::copy_n(from, length, to);
-        } else {
-          for (size_t i = 0; i < length; ++i) to[i] = from[i * stride];
-        }
-      });
-      if (is_moved_image) ClearEnds(columns, row, unfolded);
+  Matrix<T> ImageAt(size_t group, const Range& rows, const Range& columns, T* data) const {
+    data += group * group_channels * plane_;
+    if (turned_) {
+      data += columns.begin * lines_.stride + rows.begin;
+    } else {
+      data += columns.begin / plane_ * along_.stride + columns.begin % plane_ +
+              rows.begin * lines_.stride;
     }
-    return {space, columns.count()};
+    return {rows.size(), columns.size(), data, lines_.stride, turned_};
+  }
+
+  /*! \brief A tile in memory of its own. */
+  template <typename T>
+  Matrix<T> TileAt(const Range& rows, const Range& columns, T* space) const {
+    return {rows.size(), columns.size(), space, turned_ ? rows.size() : columns.size(), turned_};
+  }
+
+  /*! \brief Rows of a group, unfolded in `space` unless the image serves as it is. */
+  template <typename T>
+  Matrix<const T> Unfold(size_t group, const Range& rows, const Range& columns, const T* data,
+                         T* space) const {
+    if (IsImage(columns)) return ImageAt(group, rows, columns, data);
+    std::fill_n(space, rows.size() * columns.size(), T(0));
+    const size_t step = along_.steps[2];
+    ForEachRun(group, rows, columns, [&](size_t place, size_t element, size_t length) {
+      const T* const from = data + element;
+      T* const to = space + place;
+      if (step == 1) {
+        std::copy_n(from, length, to);
+      } else {
+        for (size_t i = 0; i < length; ++i) to[i] = from[i * step];
+      }
+    });
+    ClearEnds(rows, columns, space);
+    return TileAt(rows, columns, space);
   }
 
   /*! \brief Adds to each element of a group all that Unfold would have copied from it. */
   template <typename T>
-  void Fold(const Columns& columns, T* unfolded, size_t group, size_t row, size_t end,
-            T* data) const {
-    data += group * group_channels * plane;
-    const size_t stride = axes[2].stride;
-    for (; row < end; ++row, unfolded += columns.count()) {
-      if (is_moved_image) ClearEnds(columns, row, unfolded);
-      ForEachRun(columns, row, [&](size_t column, size_t element, size_t length) {
-        const T* const from = unfolded + column;
-        T* const to = data + element;
-        if (stride == 1) {
-          for (size_t i = 0; i < length; ++i) to[i] += from[i];
-        } else {
-          for (size_t i = 0; i < length; ++i) to[i * stride] += from[i];
-        }
-      });
-    }
+  void Fold(size_t group, const Range& rows, const Range& columns, T* space, T* data) const {
+    ClearEnds(rows, columns, space);
+    const size_t step = along_.steps[2];
+    ForEachRun(group, rows, columns, [&](size_t place, size_t element, size_t length) {
+      const T* const from = space + place;
+      T* const to = data + element;
+      if (step == 1) {
+        for (size_t i = 0; i < length; ++i) to[i] += from[i];
+      } else {
+        for (size_t i = 0; i < length; ++i) to[i * step] += from[i];
+      }
+    });
   }
 
  private:
-  /*! \brief The channel of a row, and how far its elements are from the output's positions. */
-  struct Row {
-    size_t channel;
+  /*! \brief The rows, which are taps of channels, or the columns, which are positions in images. */
+  struct Side {
+    /*! \brief Elements from one channel or image to the next. */
+    size_t stride;
+    /*! \brief The taps or positions along each axis, and how many cells they are apart. */
+    size_t places[3] = {}, steps[3] = {};
+
+    size_t all() const { return places[0] * places[1] * places[2]; }
+  };
+
+  /*! \brief Whether the places are as many as the cells, in the same order. */
+  bool IsWhole(const Side& side) const {
+    bool whole = true;
+    for (size_t i = 0; i < 3; ++i) whole &= side.places[i] == axes[i].in && side.steps[i] == 1;
+    return whole;
+  }
+  /*! \brief How many elements follow each other, both in a side and in the image. */
+  size_t RunLength(const Side& side) const {
+    return IsWhole(side) ? plane_ : side.places[2] / side.steps[2];
+  }
+
+  /*! \brief The cells that the first place along a line of the matrix would have. */
+  struct Line {
+    size_t base;
     ptrdiff_t z, y, x;
   };
-  Row RowAt(size_t row) const {
-    const auto& [z, y, x] = axes;
-    const auto offset = [](size_t tap, const ConvolutionAxis& axis) {
-      return static_cast<ptrdiff_t>(tap % axis.kernel * axis.dilate - axis.pad);
+  Line LineAt(size_t index) const {
+    const size_t* const places = lines_.places;
+    const auto cell = [&](size_t place, size_t axis) {
+      return static_cast<ptrdiff_t>(place % places[axis] * lines_.steps[axis] - axes[axis].pad);
     };
-    return {row / taps, offset(row / x.kernel / y.kernel, z), offset(row / x.kernel, y),
-            offset(row, x)};
+    return {index / lines_.all() * lines_.stride, cell(index / places[2] / places[1], 0),
+            cell(index / places[2], 1), cell(index, 2)};
   }
 
   /*!
-   * \brief Calls body(column, element, length) for the runs of a row that lie in the image.
+   * \brief Calls body(place, element, length) for the runs of a tile that lie in the image.
    *
-   * The columns from `column` on belong to every stride-th element from `element` on.
+   * The elements from `place` of the tile on belong to every step-th one from `element` on.
    */
   template <typename F>
-  void ForEachRun(const Columns& columns, size_t row_index, F&& body) const {
+  void ForEachRun(size_t group, const Range& rows, const Range& columns, F&& body) const {
+    const Range &lines = turned_ ? columns : rows, &along = turned_ ? rows : columns;
     const auto& [z, y, x] = axes;
-    const Row row = RowAt(row_index);
-    const size_t end = columns.begin + columns.positions;
-    const auto call = [&](size_t position, size_t element, size_t length) {
-      for (size_t i = 0; i < columns.images; ++i) {
-        body(position - columns.begin + i * columns.positions,
-             ((columns.image + i) * channels + row.channel) * plane + element, length);
-      }
-    };
-    if (is_moved_image) {
-      const ptrdiff_t offset = row.y * x.in + row.x;
-      const ptrdiff_t from = std::max<ptrdiff_t>(columns.begin, -offset);
-      const ptrdiff_t to = std::min<ptrdiff_t>(end, plane - offset);
-      if (from < to) call(from, from + offset, to - from);
-      return;
-    }
-    // The positions of a line whose elements exist.
-    const size_t first = row.x >= 0 ? 0 : DivideUp(-row.x, x.stride);
-    const size_t last = row.x >= ptrdiff_t(x.in) ? 0 : DivideUp(x.in - row.x, x.stride);
-    size_t line = columns.begin / x.out;
-    size_t out_y = line % y.out, out_z = line / y.out;
-    for (size_t start = line * x.out; start < end; start += x.out) {
-      const size_t in_y = out_y * y.stride + row.y, in_z = out_z * z.stride + row.z;
-      const size_t from = std::max(start + first, columns.begin);
-      const size_t to = std::min(start + std::min(last, x.out), end);
-      if (in_y < y.in && in_z < z.in && from < to) {
-        call(from, (in_z * y.in + in_y) * x.in + (from - start) * x.stride + row.x, to - from);
-      }
-      if (++out_y == y.out) {
-        out_y = 0;
-        ++out_z;
+    const auto& [stride, places, steps] = along_;
+    const size_t all = along_.all(), step = steps[2];
+    size_t place = 0;
+    for (size_t i = lines.begin; i < lines.end; ++i) {
+      const Line line = LineAt(i);
+      size_t base = line.base + group * group_channels * plane_ + along.begin / all * stride;
+      // One channel or image at a time.
+      const size_t line_end = place + along.size();
+      for (size_t from = along.begin % all; place < line_end; from = 0, base += stride) {
+        const size_t to = std::min(all, from + line_end - place);
+        const auto call = [&](size_t begin, size_t end, size_t element) {
+          if (begin < end) body(place + begin - from, base + element, end - begin);
+        };
+        if (is_moved_image_) {
+          const ptrdiff_t offset = (line.z * y.in + line.y) * x.in + line.x;
+          const ptrdiff_t begin = std::max<ptrdiff_t>(from, -offset);
+          const ptrdiff_t end = std::min<ptrdiff_t>(to, plane_ - offset);
+          if (begin < end) call(begin, end, begin + offset);
+        } else {
+          // The places of a row of cells that exist.
+          const size_t first = line.x >= 0 ? 0 : DivideUp(-line.x, step);
+          const size_t last = line.x >= ptrdiff_t(x.in) ? 0 : DivideUp(x.in - line.x, step);
+          size_t start = from / places[2];
+          size_t place_y = start % places[1], place_z = start / places[1];
+          for (start *= places[2]; start < to; start += places[2]) {
+            const size_t in_y = place_y * steps[1] + line.y, in_z = place_z * steps[0] + line.z;
+            const size_t begin = std::max(start + first, from);
+            const size_t end = std::min(start + std::min(last, places[2]), to);
+            if (in_y < y.in && in_z < z.in) {
+              call(begin, end, (in_z * y.in + in_y) * x.in + (begin - start) * step + line.x);
+            }
+            if (++place_y == places[1]) {
+              place_y = 0;
+              ++place_z;
+            }
+          }
+        }
+        place += to - from;
       }
     }
   }
 
+  /*! \brief Removes what moving the image brings from one row or plane of cells to the next. */
   template <typename T>
-  void ClearEnds(const Columns& columns, size_t row, T* unfolded) const {
-    const ptrdiff_t width = axes[2].in, offset = RowAt(row).x;
-    if (offset == 0) return;
-    const ptrdiff_t length = std::min(std::abs(offset), width);
-    const ptrdiff_t first = (offset > 0 ? width - length : 0) - columns.begin % width;
-    const ptrdiff_t count = columns.positions;
-    for (size_t i = 0; i < columns.images; ++i, unfolded += count) {
-      for (ptrdiff_t gap = first; gap < count; gap += width) {
-        const ptrdiff_t from = std::max<ptrdiff_t>(gap, 0), to = std::min(gap + length, count);
-        for (ptrdiff_t k = from; k < to; ++k) unfolded[k] = 0;
+  void ClearEnds(const Range& rows, const Range& columns, T* tile) const {
+    if (!is_moved_image_) return;
+    const Range &lines = turned_ ? columns : rows, &along = turned_ ? rows : columns;
+    const auto clear = [&](ptrdiff_t period, ptrdiff_t offset) {
+      if (offset == 0) return;
+      const ptrdiff_t length = std::min(std::abs(offset), period), count = along.size();
+      ptrdiff_t gap = (offset > 0 ? period - length : 0) - along.begin % period;
+      for (; gap < count; gap += period) {
+        const ptrdiff_t end = std::min(gap + length, count);
+        for (ptrdiff_t i = std::max<ptrdiff_t>(gap, 0); i < end; ++i) tile[i] = 0;
       }
+    };
+    const size_t width = axes[2].in;
+    for (size_t i = lines.begin; i < lines.end; ++i, tile += along.size()) {
+      const Line line = LineAt(i);
+      clear(width, line.x);
+      if (axes[0].in > 1) clear(width * axes[1].in, line.y * width);
     }
   }
+
+  const size_t plane_ = plane();
+  /*! \brief The sides whose places are lines of a tile in memory, and follow each other there. */
+  Side lines_{plane_}, along_{channels * plane_};
+  /*! \brief Whether the lines are columns of the matrix. */
+  bool turned_;
+  /*! \brief Whether each line is the image, but for the cells that it is moved by. */
+  bool is_moved_image_;
+  /*! \brief Whether the lines are the image itself. */
+  bool is_image_;
 };
 
 /*! \brief Runs body(task, space) for all tasks. Each thread has space for `size` elements. */
@@ -233,29 +307,54 @@ void ForEachTask(size_t tasks, T* space, size_t size, F&& body) {
 }
 
 /*!
- * \brief Calls body(filter, element, place) for the rows that make up a part of the output.
+ * \brief Calls body(filter, element, place, length) for the runs that make up a part of the output.
  *
- * A row begins at `element` of the output, and at `place` of a matrix of these columns alone.
+ * A run begins at `element` of the output, and at `place` of a matrix of these columns alone.
  */
 template <typename F>
-void ForEachOutputRow(const Unfolding& u, const Columns& columns, const Filters& filters,
+void ForEachOutputRun(const Unfolding& u, size_t group, const Range& filters, const Range& columns,
                       F&& body) {
   size_t place = 0;
-  for (size_t filter = filters.first; filter < filters.first + filters.count; ++filter) {
-    for (size_t image = columns.image; image < columns.image + columns.images; ++image) {
-      body(filter, (image * u.filters + filter) * u.positions + columns.begin, place);
-      place += columns.positions;
+  for (size_t i = filters.begin; i < filters.end; ++i) {
+    const size_t filter = group * u.group_filters + i, end = place + columns.size();
+    size_t image = columns.begin / u.positions, position = columns.begin % u.positions;
+    for (; place < end; ++image, position = 0) {
+      const size_t length = std::min(u.positions - position, end - place);
+      body(filter, (image * u.filters + filter) * u.positions + position, place, length);
+      place += length;
     }
   }
 }
 
-/*! \brief Copies a part of the output's gradient into a matrix of its own. */
+/*! \brief A part of the output's gradient, copied to `space` if it isn't a matrix by itself. */
 template <typename T>
-void CopyOutput(const Unfolding& u, const Columns& columns, const Filters& filters, const T* out,
-                T* matrix) {
-  ForEachOutputRow(u, columns, filters, [&](size_t, size_t element, size_t place) {
-    std::copy_n(out + element, columns.positions, matrix + place);
+Matrix<const T> OutputAt(const Unfolding& u, size_t group, const Range& filters,
+                         const Range& columns, const T* out, T* space) {
+  if (u.positions == 1) {
+    return {filters.size(), columns.size(),
+            out + columns.begin * u.filters + group * u.group_filters + filters.begin, u.filters,
+            true};
+  }
+  ForEachOutputRun(u, group, filters, columns, [&](size_t, size_t element, size_t place, size_t n) {
+    std::copy_n(out + element, n, space + place);
   });
+  return {filters.size(), columns.size(), space, columns.size()};
+}
+
+/*! \brief Some weights of some filters, as a matrix with a row for each filter. */
+template <typename T>
+Matrix<T> WeightsAt(const Unfolding& u, size_t group, const Range& filters, const Range& rows,
+                    T* weight) {
+  return {filters.size(), rows.size(),
+          weight + (group * u.group_filters + filters.begin) * u.rows + rows.begin, u.rows};
+}
+
+/*! \brief result = or += the sum of `parts` arrays that follow each other. */
+template <typename T>
+void SumParts(bool add, size_t parts, const T* sums, size_t size, T* result) {
+  const uint32_t length = vexil::ToDimension(size);
+  vexil::Reduce<vexil::red::sum>(add, TShape{1, length}, result,
+                                 TShape{static_cast<uint32_t>(parts), length}, sums);
 }
 
 }  // namespace
@@ -278,36 +377,45 @@ void Convolve(const ConvolutionSizes& sizes, const T* data, const T* weight, con
     if (direct::Convolve(sizes, data, weight, bias, add, out, resource)) return;
   }
   const Unfolding u(sizes);
-  const size_t filters_at_once = AtOnce(u.group_filters, u.column_blocks * u.groups, 64, kFilters);
-  const size_t filter_blocks = u.groups * DivideUp(u.group_filters, filters_at_once);
-  const size_t space_size = (kRows + filters_at_once) * u.max_columns;
-  T* const all_space = resource.get_space<T>(kestro::MaxThreads() * space_size);
+  // Each row that a task unfolds should meet many filters, so rather few rows than few filters.
+  const size_t row_tiles = std::max<size_t>(1, DivideUp(u.rows, kRows));
+  const Cut columns = CutForTasks(u.columns, row_tiles, kColumns / 4, kColumns);
+  const Cut filters =
+      CutForTasks(u.group_filters, row_tiles * columns.parts * u.groups, 64, kFilters);
+  const size_t blocks = columns.parts * u.groups * filters.parts;
+  // Where there are few blocks, each is summed in several parts.
+  const Cut tiles = {row_tiles, std::clamp<size_t>(kTasks / blocks, 1, row_tiles)};
+  const Cut rows = {u.rows, row_tiles};
+  const size_t size = u.filters * u.columns, sums_size = tiles.parts == 1 ? 0 : tiles.parts * size;
+  const size_t space_size = (kRows + filters.largest()) * columns.largest();
+  T* const sums = resource.get_space<T>(kestro::MaxThreads() * space_size + sums_size);
 
-  const auto compute = [&](size_t task, T* space) {
-    const Columns columns = u.ColumnsAt(task % u.column_blocks);
-    const Filters filters = u.FiltersAt(task / u.column_blocks, filters_at_once);
-    T* const result = space + kRows * u.max_columns;
-    size_t row = 0;
-    do {
-      const size_t end = std::min(row + kRows, u.rows);
-      const Matrix<const T> unfolded = u.Unfold(columns, data, filters.group, row, end, space);
-      vexil::Gemm(false, false, filters.count, columns.count(), end - row,
-                  weight + filters.first * u.rows + row, u.rows, unfolded.data, unfolded.stride,
-                  row > 0, result, columns.count());
-      row = end;
-    } while (row < u.rows);
-    ForEachOutputRow(u, columns, filters, [&](size_t filter, size_t element, size_t place) {
-      const T offset = bias == nullptr ? T(0) : bias[filter];
-      const T* const from = result + place;
-      T* const to = out + element;
-      if (add) {
-        for (size_t i = 0; i < columns.positions; ++i) to[i] += from[i] + offset;
-      } else {
-        for (size_t i = 0; i < columns.positions; ++i) to[i] = from[i] + offset;
-      }
-    });
-  };
-  ForEachTask(filter_blocks * u.column_blocks, all_space, space_size, compute);
+  ForEachTask(blocks * tiles.parts, sums + sums_size, space_size, [&](size_t task, T* space) {
+    const Range at = columns[task % columns.parts];
+    const size_t block = task / columns.parts % (u.groups * filters.parts), part = task / blocks;
+    const size_t group = block / filters.parts;
+    const Range some = filters[block % filters.parts];
+    const Matrix<T> result = {some.size(), at.size(), space + kRows * at.size(), at.size()};
+    const Range all = tiles[part];
+    for (size_t i = all.begin; i < all.end; ++i) {
+      Multiply(WeightsAt(u, group, some, rows[i], weight),
+               u.Unfold(group, rows[i], at, data, space), i > all.begin, result);
+    }
+    const bool adds = add && tiles.parts == 1;
+    T* const target = tiles.parts == 1 ? out : sums + part * size;
+    ForEachOutputRun(u, group, some, at,
+                     [&](size_t filter, size_t element, size_t place, size_t n) {
+                       const T offset = bias == nullptr || part > 0 ? T(0) : bias[filter];
+                       const T* const from = result.data + place;
+                       T* const to = target + element;
+                       if (adds) {
+                         for (size_t i = 0; i < n; ++i) to[i] += from[i] + offset;
+                       } else {
+                         for (size_t i = 0; i < n; ++i) to[i] = from[i] + offset;
+                       }
+                     });
+  });
+  if (tiles.parts > 1) SumParts(add, tiles.parts, sums, size, out);
 }
 
 template <typename T>
@@ -318,46 +426,44 @@ void ConvolveDataGradient(const ConvolutionSizes& sizes, const T* out_grad, cons
     if (direct::ConvolveDataGradient(sizes, out_grad, weight, add, data_grad, resource)) return;
   }
   const Unfolding u(sizes);
+  const size_t taps = u.taps(), plane = u.plane();
   // A task has all columns of its images and channels, so that nobody else adds to their gradients.
-  const size_t image_blocks = u.column_blocks / u.strips;
-  const size_t channels_at_once = AtOnce(u.group_channels, image_blocks * u.groups,
-                                         DivideUp(32, u.taps), DivideUp(kRows, u.taps));
-  const size_t channel_blocks = DivideUp(u.group_channels, channels_at_once);
-  const size_t filter_blocks = DivideUp(u.group_filters, kFilters);
-  const size_t space_size = (channels_at_once * u.taps + kFilters) * u.max_columns;
+  const Cut images = CutForTasks(u.images, 1, DivideUp(kColumns / 4, u.positions),
+                                 DivideUp(kColumns, u.positions));
+  const Cut channels = CutForTasks(u.group_channels, images.parts * u.groups, DivideUp(32, taps),
+                                   DivideUp(kRows, taps));
+  const Cut filters = {u.group_filters, DivideUp(u.group_filters, kFilters)};
+  const size_t space_size = (kRows + kFilters) * kColumns;
   T* const all_space = resource.get_space<T>(kestro::MaxThreads() * space_size);
 
   const auto compute = [&](size_t task, T* space) {
-    const size_t image_block = task / channel_blocks / u.groups;
-    const size_t group = task / channel_blocks % u.groups;
-    const size_t channel = task % channel_blocks * channels_at_once;
-    const size_t channels = std::min(channels_at_once, u.group_channels - channel);
-    const size_t row = channel * u.taps, end = row + channels * u.taps;
-    T* const grad = space + channels_at_once * u.taps * u.max_columns;
-    for (size_t strip = 0; strip < u.strips; ++strip) {
-      const Columns columns = u.ColumnsAt(image_block * u.strips + strip);
-      const bool direct = u.is_image && columns.images == 1;
-      const Matrix<T> unfolded =
-          direct ? u.ImageAt(columns, group * u.group_channels + channel, data_grad)
-                 : Matrix<T>{space, columns.count()};
-      for (size_t i = 0; i < filter_blocks; ++i) {
-        const Filters filters = u.FiltersAt(group * filter_blocks + i, kFilters);
-        CopyOutput(u, columns, filters, out_grad, grad);
-        vexil::Gemm(true, false, end - row, columns.count(), filters.count,
-                    weight + filters.first * u.rows + row, u.rows, grad, columns.count(),
-                    i > 0 || (direct && add), unfolded.data, unfolded.stride);
+    const Range some = images[task / channels.parts / u.groups];
+    const size_t group = task / channels.parts % u.groups;
+    const Range at = channels[task % channels.parts];
+    const Cut columns = {some.size() * u.positions, DivideUp(some.size() * u.positions, kColumns)};
+    const Cut rows = {at.size() * taps, DivideUp(at.size() * taps, kRows)};
+    if (!add) {
+      for (size_t i = some.begin; i < some.end; ++i) {
+        std::fill_n(data_grad + (i * u.channels + group * u.group_channels + at.begin) * plane,
+                    at.size() * plane, T(0));
       }
-      if (direct) continue;
-      if (strip == 0 && !add) {
-        for (size_t i = columns.image; i < columns.image + columns.images; ++i) {
-          std::fill_n(data_grad + (i * u.channels + group * u.group_channels + channel) * u.plane,
-                      channels * u.plane, T(0));
-        }
+    }
+    for (size_t i = 0; i < columns.parts * rows.parts; ++i) {
+      Range column = columns[i / rows.parts], row = rows[i % rows.parts];
+      column.begin += some.begin * u.positions, column.end += some.begin * u.positions;
+      row.begin += at.begin * taps, row.end += at.begin * taps;
+      const bool is_image = u.IsImage(column);
+      const Matrix<T> tile =
+          is_image ? u.ImageAt(group, row, column, data_grad) : u.TileAt(row, column, space);
+      for (size_t k = 0; k < filters.parts; ++k) {
+        Multiply(WeightsAt(u, group, filters[k], row, weight).Turned(),
+                 OutputAt(u, group, filters[k], column, out_grad, space + kRows * kColumns),
+                 is_image || k > 0, tile);
       }
-      u.Fold(columns, space, group, row, end, data_grad);
+      if (!is_image) u.Fold(group, row, column, space, data_grad);
     }
   };
-  ForEachTask(image_blocks * u.groups * channel_blocks, all_space, space_size, compute);
+  ForEachTask(images.parts * u.groups * channels.parts, all_space, space_size, compute);
 }
 
 template <typename T>
@@ -372,33 +478,29 @@ void ConvolveWeightGradient(const ConvolutionSizes& sizes, const T* out_grad, co
     if (direct::ConvolveWeightGradient(sizes, out_grad, data, add, weight_grad, resource)) return;
   }
   const Unfolding u(sizes);
-  const size_t row_blocks = DivideUp(u.rows, kRows);
-  const size_t blocks = row_blocks * u.groups * DivideUp(u.group_filters, kFilters);
+  const Cut rows = {u.rows, DivideUp(u.rows, kRows)};
+  const Cut filters = {u.group_filters, DivideUp(u.group_filters, kFilters)};
+  const Cut columns = CutForTasks(u.columns, 1, kColumns / 4, kColumns);
+  const size_t blocks = rows.parts * u.groups * filters.parts;
   // Where there are few blocks, each is summed in several parts.
-  const size_t parts = std::clamp<size_t>(kTasks / blocks, 1, u.column_blocks);
-  const size_t space_size = (kRows + kFilters) * u.max_columns;
-  T* const all_space = resource.get_space<T>(kestro::MaxThreads() * space_size + parts * size);
+  const Cut tiles = {columns.parts, std::clamp<size_t>(kTasks / blocks, 1, columns.parts)};
+  const size_t space_size = (kRows + kFilters) * columns.largest();
+  T* const all_space =
+      resource.get_space<T>(kestro::MaxThreads() * space_size + tiles.parts * size);
   T* const sums = all_space + kestro::MaxThreads() * space_size;
 
-  const auto compute = [&](size_t task, T* space) {
-    const size_t part = task / blocks;
-    const size_t row = task % row_blocks * kRows, end = std::min(row + kRows, u.rows);
-    const Filters filters = u.FiltersAt(task % blocks / row_blocks, kFilters);
-    T* const sum = sums + part * size + filters.first * u.rows + row;
-    T* const grad = space + kRows * u.max_columns;
-    const size_t first = u.column_blocks * part / parts;
-    for (size_t i = first; i < u.column_blocks * (part + 1) / parts; ++i) {
-      const Columns columns = u.ColumnsAt(i);
-      const Matrix<const T> unfolded = u.Unfold(columns, data, filters.group, row, end, space);
-      CopyOutput(u, columns, filters, out_grad, grad);
-      vexil::Gemm(false, true, filters.count, end - row, columns.count(), grad, columns.count(),
-                  unfolded.data, unfolded.stride, i > first, sum, u.rows);
+  ForEachTask(blocks * tiles.parts, all_space, space_size, [&](size_t task, T* space) {
+    const Range row = rows[task % rows.parts];
+    const size_t block = task / rows.parts % (u.groups * filters.parts), part = task / blocks;
+    const size_t group = block / filters.parts;
+    const Range some = filters[block % filters.parts], all = tiles[part];
+    for (size_t i = all.begin; i < all.end; ++i) {
+      Multiply(OutputAt(u, group, some, columns[i], out_grad, space + kRows * columns.largest()),
+               u.Unfold(group, row, columns[i], data, space).Turned(), i > all.begin,
+               WeightsAt(u, group, some, row, sums + part * size));
     }
-  };
-  ForEachTask(blocks * parts, all_space, space_size, compute);
-  const uint32_t length = vexil::ToDimension(size);
-  vexil::Reduce<vexil::red::sum>(add, TShape{1, length}, weight_grad,
-                                 TShape{static_cast<uint32_t>(parts), length}, sums);
+  });
+  SumParts(add, tiles.parts, sums, size, weight_grad);
 }
 
 #define INSTANTIATE(T)                                                                        \

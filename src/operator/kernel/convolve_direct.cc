@@ -178,12 +178,10 @@ struct Layout {
     return WholeVectors(RowSize(lines) + y.Halo() * pitch + x.Halo()) | kLanes;
   }
 
-  /*! \brief Whether little is thrown away, and a band isn't far too large for the cache. */
-  bool IsEconomical() const {
-    const double kept = double(y.out) * x.out / (double(bands) * RowSize(lines));
-    const double cells = double(planes) * (lines + y.Halo()) * pitch;
-    return (alone ? 16 * kept >= 1 : kept >= 0.6) && cells <= 4 * kLargeBand;
-  }
+  /*! \brief Products for each pair of a channel and a filter, with those that are thrown away. */
+  double Products() const { return double(images) * bands * RowSize(lines) * y.kernel * x.kernel; }
+  /*! \brief Whether a band isn't far too large for the cache. */
+  bool Fits() const { return planes * (lines + y.Halo()) * pitch <= 4 * kLargeBand; }
 };
 
 /*! \brief Copies bands into the cache, and knows where each weight's run begins there. */
@@ -389,8 +387,18 @@ Layout ForwardLayout(const ConvolutionSizes& s, size_t threads) {
           s.channels / s.groups,  s.filters / s.groups,   threads};
 }
 
-/*! \brief With short vectors, as in a build for any processor, the BLAS multiplies faster. */
-bool Suits(const Layout& layout) { return layout.IsEconomical() && (layout.alone || kLanes >= 8); }
+/*!
+ * \brief Whether the products aren't many more than with unfolding.
+ *
+ * With short vectors, as in a build for any processor, the BLAS multiplies faster.
+ */
+bool Suits(const ConvolutionSizes& s, double products, bool alone) {
+  const double needed = double(s.images) * s.positions() * s.taps();
+  return alone ? 16 * needed >= products : kLanes >= 8 && needed >= 0.6 * products;
+}
+bool Suits(const ConvolutionSizes& sizes, const Layout& layout) {
+  return layout.Fits() && Suits(sizes, layout.Products(), layout.alone);
+}
 
 bool IsFlat(const ConvolutionSizes& s) {
   const ConvolutionAxis& depth = s.axes[0];
@@ -404,7 +412,7 @@ bool Convolve(const ConvolutionSizes& sizes, const float* data, const float* wei
               const float* bias, bool add, float* out, const Resource& space) {
   // Each result is the same sum however the bands are cut, but unfolding gives another. So that
   // choice does not look at the threads.
-  if (!IsFlat(sizes) || !Suits(ForwardLayout(sizes, 1))) return false;
+  if (!IsFlat(sizes) || !Suits(sizes, ForwardLayout(sizes, 1))) return false;
   const Layout layout = ForwardLayout(sizes, kestro::MaxThreads());
   Slide(layout, data, weight, bias, add, out,
         AlignedSpace(space, kestro::MaxThreads() * SlideSpace(layout)));
@@ -427,8 +435,12 @@ bool ConvolveDataGradient(const ConvolutionSizes& sizes, const float* out_grad, 
     }
   };
   bool suits = channels <= 2 || channels >= kFilters;
-  for_each_phase(1, [&](const Axis&, const Axis&, const Layout& l) { suits &= Suits(l); });
-  if (!suits) return false;
+  double products = 0;
+  for_each_phase(1, [&](const Axis&, const Axis&, const Layout& l) {
+    suits &= l.Fits();
+    products += l.Products();
+  });
+  if (!suits || !Suits(sizes, products, channels <= 2)) return false;
 
   const size_t threads = kestro::MaxThreads(), taps = sizes.taps();
   for_each_phase(threads, [&](const BackwardAxis& down, const BackwardAxis& across,
@@ -459,7 +471,7 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
   const Layout l = ForwardLayout(sizes, 1);
   const size_t size = sizes.filters * l.rows, parts = l.images * l.bands;
   // Those sums shall take no more room than the data.
-  if (!l.alone || !Suits(l) || parts * size > sizes.images * sizes.channels * sizes.plane())
+  if (!l.alone || !Suits(sizes, l) || parts * size > sizes.images * sizes.channels * sizes.plane())
     return false;
   const Bands bands(l);
   const size_t space_size = bands.size() + l.RowSize(l.lines), threads = kestro::MaxThreads();
