@@ -48,6 +48,10 @@ struct Axis {
   ptrdiff_t Planes() const { return std::min(kernel, stride / std::gcd(stride, dilate)); }
   /*! \brief The cells of the image in the plane of a tap. */
   ptrdiff_t Cells(ptrdiff_t tap) const { return (in - Plane(tap) + stride - 1) / stride; }
+  /*! \brief The cell that a tap reads, or a large number for one in the padding. */
+  size_t Cell(ptrdiff_t result, ptrdiff_t tap) const {
+    return result * stride + tap * dilate + first;
+  }
   /*! \brief From one line to the next. The zeros behind a line also stand before the next one. */
   ptrdiff_t Pitch() const {
     // The zeros that are read on either side of a line.
@@ -124,52 +128,73 @@ inline void Scatter(bool add, float* to, size_t step, const float* from, float b
   StoreFirst(to + i, add ? LoadFirst(to + i, count - i) + values : values, count - i);
 }
 
-/*! \brief Some lines of the results of one group in one image. */
+/*! \brief Some lines of the results of one group in one image, all at one depth. */
 struct Band {
   /*! \brief The image times the number of groups, plus the group. */
   size_t group;
-  ptrdiff_t line, lines;
+  ptrdiff_t depth, line, lines;
+  /*! \brief The taps along the depth that meet the image. */
+  ptrdiff_t first_tap, taps;
 };
 
 /*! \brief A convolution, cut into bands, and how these lie in the cache. */
 struct Layout {
-  const Axis y, x;
+  const Axis z, y, x;
   const size_t images, groups;
   /*! \brief Those of one group. */
   const size_t channels, filters;
   /*! \brief The weights of a filter. */
-  const size_t rows = channels * y.kernel * x.kernel;
+  const size_t rows = channels * z.kernel * y.kernel * x.kernel;
   /*! \brief With so few filters, each is computed alone. */
   const bool alone = filters <= 2;
+  const size_t blocks = alone ? filters : DivideUp(filters, kFilters);
   const ptrdiff_t pitch = x.Pitch();
-  const size_t planes = channels * y.Planes() * x.Planes();
-  /*! \brief The bands of an image, and the lines of the largest. */
+  /*! \brief The planes that each channel has in the cache. */
+  const size_t planes = z.kernel * y.Planes() * x.Planes();
+  /*! \brief The bands at each depth of an image, and the lines of the largest. */
   size_t bands, lines;
+  /*! \brief So many channels of a band are in the cache at once. */
+  size_t chunk;
+  /*! \brief Where bands are few, several tasks share the filters of each. */
+  size_t shares;
 
   /*! \brief Makes bands that fit into the cache, and that some threads can share evenly. */
-  Layout(const Axis& y, const Axis& x, size_t images, size_t groups, size_t channels,
+  Layout(const Axis& z, const Axis& y, const Axis& x, size_t images, size_t groups, size_t channels,
          size_t filters, size_t threads)
-      : y(y), x(x), images(images), groups(groups), channels(channels), filters(filters) {
+      : z(z), y(y), x(x), images(images), groups(groups), channels(channels), filters(filters) {
     // Short bands throw away more, and copy the lines of their halos more often.
     const size_t halo = y.Halo();
     const size_t least_lines = std::max(DivideUp(6 * kLanes, pitch), halo);
     // Each band reads all weights. Where these are few, small bands stay in the first cache.
     const size_t fit = std::clamp(2 * filters * rows, kSmallBand, kLargeBand) / pitch /
-                       std::max<size_t>(planes, 1);
+                       std::max<size_t>(channels * planes, 1);
     bands = DivideUp(y.out, std::max(fit, least_lines + halo) - halo);
     if (AllBands() < 4 * threads) {
       // With a multiple of so many bands, all threads get the same number.
-      const size_t even = threads / std::gcd(threads, images * groups);
+      const size_t even = threads / std::gcd(threads, images * groups * z.out);
       bands = std::max(bands, std::min(DivideUp(bands, even) * even, y.out / least_lines));
     }
     lines = DivideUp(y.out, bands);
+    const size_t cells = std::max<size_t>(planes, 1) * (lines + halo) * pitch;
+    chunk = channels * cells <= 4 * kLargeBand
+                ? channels
+                : DivideUp(channels, DivideUp(channels * cells, 2 * kLargeBand));
+    // Each task may have to copy the band, which takes as long as some dozen weights for each cell.
+    shares = std::min(blocks, std::clamp<size_t>(filters * y.kernel * x.kernel / 32,
+                                                 DivideUp(threads, AllBands()),
+                                                 DivideUp(8 * threads, AllBands())));
   }
 
-  size_t AllBands() const { return images * groups * bands; }
+  size_t AllBands() const { return images * groups * z.out * bands; }
   Band BandAt(size_t index) const {
-    if (bands == 1) return {index, 0, y.out};
-    const ptrdiff_t line = index % bands * y.out / bands;
-    return {index / bands, line, ptrdiff_t((index % bands + 1) * y.out / bands) - line};
+    Band band = {};
+    band.group = index / bands / z.out, band.depth = index / bands % z.out;
+    band.line = index % bands * y.out / bands;
+    band.lines = (index % bands + 1) * y.out / bands - band.line;
+    const auto exists = [&](ptrdiff_t tap) { return z.Cell(band.depth, tap) < size_t(z.in); };
+    while (band.first_tap < z.kernel && !exists(band.first_tap)) ++band.first_tap;
+    while (band.first_tap + band.taps < z.kernel && exists(band.first_tap + band.taps)) ++band.taps;
+    return band;
   }
   /*! \brief The floats of a row of results. */
   size_t RowSize(size_t lines) const { return WholeVectors((lines - 1) * pitch + x.out); }
@@ -177,18 +202,21 @@ struct Layout {
   size_t PlaneSize() const {
     return WholeVectors(RowSize(lines) + y.Halo() * pitch + x.Halo()) | kLanes;
   }
-
+  /*! \brief The floats that a chunk takes, and those of the results of a task. */
+  size_t ChunkSize() const { return chunk * planes * PlaneSize(); }
+  size_t ResultsSize() const {
+    return (chunk == channels ? 1 : DivideUp(blocks, shares)) * kFilters * RowSize(lines);
+  }
   /*! \brief Products for each pair of a channel and a filter, with those that are thrown away. */
-  double Products() const { return double(images) * bands * RowSize(lines) * y.kernel * x.kernel; }
-  /*! \brief Whether a band isn't far too large for the cache. */
-  bool Fits() const { return planes * (lines + y.Halo()) * pitch <= 4 * kLargeBand; }
+  double Products() const {
+    return double(images) * z.out * bands * RowSize(lines) * z.kernel * y.kernel * x.kernel;
+  }
 };
 
 /*! \brief Copies bands into the cache, and knows where each weight's run begins there. */
 class Bands {
  public:
-  explicit Bands(const Layout& layout)
-      : l_(layout), plane_size_(layout.PlaneSize()), offsets_(layout.rows) {
+  explicit Bands(const Layout& layout) : l_(layout), plane_size_(layout.PlaneSize()) {
     const Axis &y = l_.y, &x = l_.x;
     const ptrdiff_t y_planes = y.Planes(), x_planes = x.Planes();
     for (ptrdiff_t i = 0; i < y_planes * x_planes; ++i) {
@@ -199,43 +227,49 @@ class Bands {
                         right - left, y.Cells(down)});
     }
     const size_t taps = y.kernel * x.kernel;
-    for (size_t i = 0; i < std::min(taps, l_.rows); ++i) {
+    offsets_.resize(l_.chunk * l_.z.kernel * taps);
+    for (size_t i = 0; i < offsets_.size(); ++i) {
       const ptrdiff_t down = i / x.kernel, across = i % x.kernel;
-      offsets_[i] = (down % y_planes * x_planes + across % x_planes) * plane_size_ +
-                    (y.Shift(down) - y.Shift(0)) * l_.pitch + x.Shift(across) - x.Shift(0);
+      offsets_[i] = i >= taps ? offsets_[i - taps] + parts_.size() * plane_size_
+                              : (down % y_planes * x_planes + across % x_planes) * plane_size_ +
+                                    (y.Shift(down) - y.Shift(0)) * l_.pitch + x.Shift(across) -
+                                    x.Shift(0);
     }
-    for (size_t i = taps; i < l_.rows; ++i)
-      offsets_[i] = offsets_[i - taps] + parts_.size() * plane_size_;
   }
 
-  /*! \brief The floats that a band takes. */
-  size_t size() const { return l_.planes * plane_size_; }
   const uint32_t* offsets() const { return offsets_.data(); }
 
-  void Copy(const Band& band, const float* data, float* plane) const {
+  /*! \brief Copies channels of a band, each as many times as the band has taps along the depth. */
+  void Copy(const Band& band, size_t channel, size_t channels, const float* data,
+            float* plane) const {
     const ptrdiff_t step = l_.x.stride, pitch = l_.pitch, line_step = l_.y.stride * l_.x.in;
-    const ptrdiff_t channel_size = l_.y.in * l_.x.in, plane_size = plane_size_;
+    const ptrdiff_t in_size = l_.y.in * l_.x.in, plane_size = plane_size_;
     // The lines of the planes that the band reads, and the first one below the padding.
     const ptrdiff_t top = band.line + top_, bottom = top + band.lines + halo_;
     const ptrdiff_t first = std::max<ptrdiff_t>(top, 0);
-    const ptrdiff_t length = std::min(bottom * line_step, channel_size) - first * line_step;
-    // Channels are fetched some 1024 floats before their turn: another core may have them.
+    const ptrdiff_t length = std::min(bottom * line_step, in_size) - first * line_step;
+    const float* const begin = data + (band.group * l_.channels + channel) * l_.z.in * in_size +
+                               l_.z.Cell(band.depth, band.first_tap) * in_size + first * line_step;
+    const auto source = [&](size_t i) {
+      return begin + (i / band.taps * l_.z.in + i % band.taps * l_.z.dilate) * in_size;
+    };
+    // They are fetched some 1024 floats before their turn: another core may have them.
     const size_t ahead = DivideUp(1024, std::max<ptrdiff_t>(length, 1));
-    data += band.group * l_.channels * channel_size + first * line_step;
-    for (size_t c = 0; c < l_.channels; ++c, data += channel_size) {
-      if (c + ahead < l_.channels) {
-        for (ptrdiff_t i = 0; i < length; i += 16)
-          __builtin_prefetch(data + ahead * channel_size + i);
+    for (size_t i = 0; i < channels * band.taps; ++i) {
+      if (i + ahead < channels * band.taps) {
+        const float* const next = source(i + ahead);
+        for (ptrdiff_t k = 0; k < length; k += 16) __builtin_prefetch(next + k);
       }
+      data = source(i);
       for (const Part part : parts_) {
-        for (ptrdiff_t i = 0; i < plane_size; i += kLanes) Store(plane + i, Floats{});
+        for (ptrdiff_t k = 0; k < plane_size; k += kLanes) Store(plane + k, Floats{});
         const ptrdiff_t lines = part.count > 0 ? std::min(bottom, part.lines) - first : 0;
         const ptrdiff_t to = (first - top) * pitch + part.to;
         if (lines > 0 && step == 1 && part.count == pitch && line_step == pitch) {
           Gather(plane + to, data + part.from, 1, lines * pitch);
         } else {
-          for (ptrdiff_t i = 0; i < lines; ++i) {
-            Gather(plane + to + i * pitch, data + part.from + i * line_step, step, part.count);
+          for (ptrdiff_t k = 0; k < lines; ++k) {
+            Gather(plane + to + k * pitch, data + part.from + k * line_step, step, part.count);
           }
         }
         plane += plane_size;
@@ -263,13 +297,16 @@ class Bands {
 /*! \brief The rows of results of some filters over one band. */
 template <size_t filters>
 struct Product {
+  /*! \brief The first `rows` of every `step` weights are used, `times` times. */
   const float* weights[filters];
-  size_t rows;
+  size_t times, rows, step;
   const uint32_t* offsets;
   const float* band;
   /*! \brief Rows of `size` floats. */
   float* results;
   size_t size;
+  /*! \brief Whether the results are added to what is there. */
+  bool adds;
   /*! \brief Where they will go. That memory is fetched while they are computed. */
   float* targets[filters];
 
@@ -291,24 +328,35 @@ struct Product {
     }
     // Unrolled, so that all sums stay in registers.
     Floats sums[filters][vectors] = {};
-    for (size_t row = 0; row < rows; ++row) {
-      const float* const run = band + begin + offsets[row];
-      Floats cells[vectors];
-#pragma GCC unroll 8
-      for (size_t v = 0; v < vectors; ++v) cells[v] = Load(run + v * kLanes);
-#pragma GCC unroll 8
-      for (size_t f = 0; f < filters; ++f) {
-        const Floats weight = Repeat(weights[f][row]);
-#pragma GCC unroll 8
-        for (size_t v = 0; v < vectors; ++v) sums[f][v] = MultiplyAdd(weight, cells[v], sums[f][v]);
-      }
-    }
     float* to = results + begin;
     const size_t stride = size;
+    if (adds) {
 #pragma GCC unroll 8
-    for (size_t f = 0; f < filters; ++f, to += stride) {
+      for (size_t f = 0; f < filters; ++f) {
 #pragma GCC unroll 8
-      for (size_t v = 0; v < vectors; ++v) Store(to + v * kLanes, sums[f][v]);
+        for (size_t v = 0; v < vectors; ++v) sums[f][v] = Load(to + f * stride + v * kLanes);
+      }
+    }
+    const uint32_t* offset = offsets;
+    for (size_t first = 0; first < times * step; first += step) {
+      for (size_t row = first; row < first + rows; ++row) {
+        const float* const run = band + begin + *offset++;
+        Floats cells[vectors];
+#pragma GCC unroll 8
+        for (size_t v = 0; v < vectors; ++v) cells[v] = Load(run + v * kLanes);
+#pragma GCC unroll 8
+        for (size_t f = 0; f < filters; ++f) {
+          const Floats weight = Repeat(weights[f][row]);
+#pragma GCC unroll 8
+          for (size_t v = 0; v < vectors; ++v)
+            sums[f][v] = MultiplyAdd(weight, cells[v], sums[f][v]);
+        }
+      }
+    }
+#pragma GCC unroll 8
+    for (size_t f = 0; f < filters; ++f) {
+#pragma GCC unroll 8
+      for (size_t v = 0; v < vectors; ++v) Store(to + f * stride + v * kLanes, sums[f][v]);
     }
   }
 };
@@ -320,60 +368,70 @@ float* AlignedSpace(const Resource& resource, size_t size) {
 }
 
 /*! \brief The floats that a thread of Slide needs. */
-size_t SlideSpace(const Layout& l) {
-  return l.planes * l.PlaneSize() + kFilters * l.RowSize(l.lines) + kLanes;
-}
+size_t SlideSpace(const Layout& l) { return l.ChunkSize() + l.ResultsSize() + kLanes; }
 
 /*! \brief Slides `at_once` filters at a time over all bands. */
 template <size_t at_once>
 void Slide(const Layout& l, const float* data, const float* weight, const float* bias, bool add,
            float* out, float* space) {
   const Bands bands(l);
-  const Axis &y = l.y, &x = l.x;
-  const size_t threads = kestro::MaxThreads(), space_size = SlideSpace(l);
-  // Where bands are few, several tasks share the filters of each. But each may have to copy the
-  // band, which takes as long as some dozen weights for each cell.
-  const size_t blocks = DivideUp(l.filters, at_once);
-  const size_t shares = std::min(blocks, std::clamp<size_t>(l.filters * y.kernel * x.kernel / 32,
-                                                            DivideUp(threads, l.AllBands()),
-                                                            DivideUp(8 * threads, l.AllBands())));
-  const ptrdiff_t line_step = y.step * x.cells, plane = y.cells * x.cells;
+  const Axis &z = l.z, &y = l.y, &x = l.x;
+  const size_t space_size = SlideSpace(l), taps = y.kernel * x.kernel;
+  const ptrdiff_t line_step = y.step * x.cells, plane = y.cells * x.cells, volume = z.cells * plane;
   const bool one_run = x.step == 1 && l.pitch == x.out && line_step == x.out;
+  const bool in_chunks = l.chunk < l.channels;
   // The band that each slot has copied last.
   struct alignas(64) Held {
     size_t band = SIZE_MAX;
   };
-  std::vector<Held> held(shares > 1 ? threads : 0);
+  std::vector<Held> held(l.shares > 1 && !in_chunks ? kestro::MaxThreads() : 0);
 
-  kestro::ParallelTasks(l.AllBands() * shares, [&](size_t task, size_t slot) {
-    const size_t index = task / shares, share = task % shares;
+  kestro::ParallelTasks(l.AllBands() * l.shares, [&](size_t task, size_t slot) {
+    const size_t index = task / l.shares, share = task % l.shares;
+    const size_t begin = share * l.blocks / l.shares, end = (share + 1) * l.blocks / l.shares;
     const Band band = l.BandAt(index);
     float* const copy = space + slot * space_size;
-    if (shares == 1 || std::exchange(held[slot].band, index) != index) bands.Copy(band, data, copy);
-
-    Product<at_once> product = {
-        {}, l.rows, bands.offsets(), copy, copy + bands.size(), l.RowSize(band.lines), {}};
     const size_t first = band.group % l.groups * l.filters;
-    float* const corner =
-        out + band.group * l.filters * plane + (band.line * y.step + y.phase) * x.cells + x.phase;
+    float* const corner = out + band.group * l.filters * volume +
+                          (band.depth * z.step + z.phase) * plane +
+                          (band.line * y.step + y.phase) * x.cells + x.phase;
     const ptrdiff_t lines = one_run ? 1 : band.lines, width = one_run ? band.lines * x.out : x.out;
     const ptrdiff_t step = x.step, pitch = l.pitch;
-    for (size_t block = share * blocks / shares; block < (share + 1) * blocks / shares; ++block) {
-      const size_t filter = block * at_once, count = std::min(at_once, l.filters - filter);
-      for (size_t f = 0; f < at_once; ++f) {
-        // The last filter fills up its block.
-        product.weights[f] = weight + (first + filter + std::min(f, count - 1)) * l.rows;
-        product.targets[f] = corner + (filter + std::min(f, count - 1)) * plane;
+
+    Product<at_once> product = {};
+    product.offsets = bands.offsets(), product.band = copy, product.size = l.RowSize(band.lines);
+    size_t channel = 0;
+    do {
+      const size_t channels = std::min(l.chunk, l.channels - channel);
+      if (held.empty() || std::exchange(held[slot].band, index) != index)
+        bands.Copy(band, channel, channels, data, copy);
+      // All weights of a chunk follow each other, unless some along the depth meet only padding.
+      const bool all = band.taps == z.kernel;
+      product.times = all ? 1 : channels, product.step = z.kernel * taps;
+      product.rows = (all ? channels : 1) * band.taps * taps;
+      product.results = copy + l.ChunkSize();
+      product.adds = channel > 0;
+      for (size_t block = begin; block < end; ++block) {
+        const size_t filter = block * at_once, count = std::min(at_once, l.filters - filter);
+        for (size_t f = 0; f < at_once; ++f) {
+          // The last filter fills up its block.
+          const size_t some = filter + std::min(f, count - 1);
+          product.weights[f] =
+              weight + (first + some) * l.rows + (channel * z.kernel + band.first_tap) * taps;
+          product.targets[f] = corner + some * volume;
+        }
+        product.template Compute<at_once == 1 ? 8 : 3>();
+        for (size_t f = 0; f < count && channel + channels == l.channels; ++f) {
+          const float offset = bias == nullptr ? 0 : bias[first + filter + f];
+          const float* const from = product.results + f * product.size;
+          float* const to = product.targets[f];
+          for (ptrdiff_t i = 0; i < lines; ++i)
+            Scatter(add, to + i * line_step, step, from + i * pitch, offset, width);
+        }
+        if (in_chunks) product.results += at_once * product.size;
       }
-      product.template Compute<at_once == 1 ? 8 : 3>();
-      for (size_t f = 0; f < count; ++f) {
-        const float offset = bias == nullptr ? 0 : bias[first + filter + f];
-        const float* const from = product.results + f * product.size;
-        float* const to = product.targets[f];
-        for (ptrdiff_t i = 0; i < lines; ++i)
-          Scatter(add, to + i * line_step, step, from + i * pitch, offset, width);
-      }
-    }
+      channel += channels;
+    } while (channel < l.channels);
   });
 }
 
@@ -383,8 +441,14 @@ void Slide(const Layout& l, const float* data, const float* weight, const float*
 }
 
 Layout ForwardLayout(const ConvolutionSizes& s, size_t threads) {
-  return {ForwardAxis(s.axes[1]), ForwardAxis(s.axes[2]), s.images, s.groups,
-          s.channels / s.groups,  s.filters / s.groups,   threads};
+  return {ForwardAxis(s.axes[0]),
+          ForwardAxis(s.axes[1]),
+          ForwardAxis(s.axes[2]),
+          s.images,
+          s.groups,
+          s.channels / s.groups,
+          s.filters / s.groups,
+          threads};
 }
 
 /*!
@@ -397,14 +461,10 @@ bool Suits(const ConvolutionSizes& s, double products, bool alone) {
   return alone ? 16 * needed >= products : kLanes >= 8 && needed >= 0.6 * products;
 }
 bool Suits(const ConvolutionSizes& sizes, const Layout& layout) {
-  return layout.Fits() && Suits(sizes, layout.Products(), layout.alone);
+  return Suits(sizes, layout.Products(), layout.alone);
 }
 
-bool IsFlat(const ConvolutionSizes& s) {
-  const ConvolutionAxis& depth = s.axes[0];
-  return depth.in == 1 && depth.kernel == 1 && depth.pad == 0 &&
-         s.channels * s.filters * s.plane() != 0;
-}
+bool HasCells(const ConvolutionSizes& s) { return s.channels * s.filters * s.plane() != 0; }
 
 }  // namespace
 
@@ -412,7 +472,7 @@ bool Convolve(const ConvolutionSizes& sizes, const float* data, const float* wei
               const float* bias, bool add, float* out, const Resource& space) {
   // Each result is the same sum however the bands are cut, but unfolding gives another. So that
   // choice does not look at the threads.
-  if (!IsFlat(sizes) || !Suits(sizes, ForwardLayout(sizes, 1))) return false;
+  if (!HasCells(sizes) || !Suits(sizes, ForwardLayout(sizes, 1))) return false;
   const Layout layout = ForwardLayout(sizes, kestro::MaxThreads());
   Slide(layout, data, weight, bias, add, out,
         AlignedSpace(space, kestro::MaxThreads() * SlideSpace(layout)));
@@ -421,30 +481,31 @@ bool Convolve(const ConvolutionSizes& sizes, const float* data, const float* wei
 
 bool ConvolveDataGradient(const ConvolutionSizes& sizes, const float* out_grad, const float* weight,
                           bool add, float* data_grad, const Resource& resource) {
-  if (!IsFlat(sizes)) return false;
-  const Axis y = ForwardAxis(sizes.axes[1]), x = ForwardAxis(sizes.axes[2]);
+  if (!HasCells(sizes)) return false;
+  const Axis z = ForwardAxis(sizes.axes[0]), y = ForwardAxis(sizes.axes[1]),
+             x = ForwardAxis(sizes.axes[2]);
   const size_t channels = sizes.channels / sizes.groups, filters = sizes.filters / sizes.groups;
   // Each phase is a pass over the whole gradient.
-  if (y.stride > std::min<ptrdiff_t>(y.in, 2) || x.stride > std::min<ptrdiff_t>(x.in, 2))
-    return false;
+  for (const Axis& axis : {z, y, x}) {
+    if (axis.stride > std::min<ptrdiff_t>(axis.in, 2)) return false;
+  }
   const auto for_each_phase = [&](size_t threads, const auto& body) {
-    for (ptrdiff_t i = 0; i < y.stride * x.stride; ++i) {
-      const BackwardAxis down(y, i / x.stride), across(x, i % x.stride);
-      body(down, across,
-           Layout(down, across, sizes.images, sizes.groups, filters, channels, threads));
+    for (ptrdiff_t i = 0; i < z.stride * y.stride * x.stride; ++i) {
+      const BackwardAxis deep(z, i / x.stride / y.stride), down(y, i / x.stride % y.stride),
+          across(x, i % x.stride);
+      body(deep, down, across,
+           Layout(deep, down, across, sizes.images, sizes.groups, filters, channels, threads));
     }
   };
-  bool suits = channels <= 2 || channels >= kFilters;
+  if (channels > 2 && channels < kFilters) return false;
   double products = 0;
-  for_each_phase(1, [&](const Axis&, const Axis&, const Layout& l) {
-    suits &= l.Fits();
-    products += l.Products();
-  });
-  if (!suits || !Suits(sizes, products, channels <= 2)) return false;
+  for_each_phase(
+      1, [&](const Axis&, const Axis&, const Axis&, const Layout& l) { products += l.Products(); });
+  if (!Suits(sizes, products, channels <= 2)) return false;
 
   const size_t threads = kestro::MaxThreads(), taps = sizes.taps();
-  for_each_phase(threads, [&](const BackwardAxis& down, const BackwardAxis& across,
-                              const Layout& l) {
+  for_each_phase(threads, [&](const BackwardAxis& deep, const BackwardAxis& down,
+                              const BackwardAxis& across, const Layout& l) {
     float* const space = AlignedSpace(resource, threads * SlideSpace(l) + sizes.channels * l.rows);
     // The weights of the phase, with channels and filters in each other's place.
     float* const turned = space + threads * SlideSpace(l);
@@ -453,8 +514,11 @@ bool ConvolveDataGradient(const ConvolutionSizes& sizes, const float* out_grad, 
         const float* from = weight + (c / channels * filters * channels + c % channels) * taps;
         float* to = turned + c * l.rows;
         for (size_t f = 0; f < filters; ++f, from += channels * taps) {
-          for (ptrdiff_t i = down.last; i >= 0; i -= down.gap) {
-            for (ptrdiff_t k = across.last; k >= 0; k -= across.gap) *to++ = from[i * x.kernel + k];
+          for (ptrdiff_t h = deep.last; h >= 0; h -= deep.gap) {
+            for (ptrdiff_t i = down.last; i >= 0; i -= down.gap) {
+              for (ptrdiff_t k = across.last; k >= 0; k -= across.gap)
+                *to++ = from[(h * y.kernel + i) * x.kernel + k];
+            }
           }
         }
       }
@@ -466,22 +530,24 @@ bool ConvolveDataGradient(const ConvolutionSizes& sizes, const float* out_grad, 
 
 bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad, const float* data,
                             bool add, float* weight_grad, const Resource& resource) {
-  if (!IsFlat(sizes)) return false;
+  if (!HasCells(sizes)) return false;
+  if (sizes.axes[0].in != 1 || sizes.axes[0].kernel != 1 || sizes.axes[0].pad != 0) return false;
   // Each band has sums of its own, so the bands don't depend on the threads.
   const Layout l = ForwardLayout(sizes, 1);
   const size_t size = sizes.filters * l.rows, parts = l.images * l.bands;
   // Those sums shall take no more room than the data.
-  if (!l.alone || !Suits(sizes, l) || parts * size > sizes.images * sizes.channels * sizes.plane())
+  if (!l.alone || l.chunk < l.channels || !Suits(sizes, l) ||
+      parts * size > sizes.images * sizes.channels * sizes.plane())
     return false;
   const Bands bands(l);
-  const size_t space_size = bands.size() + l.RowSize(l.lines), threads = kestro::MaxThreads();
+  const size_t space_size = l.ChunkSize() + l.RowSize(l.lines), threads = kestro::MaxThreads();
   float* const all_space = AlignedSpace(resource, threads * space_size + parts * size);
   float* const all_sums = all_space + threads * space_size;
   std::atomic<bool> has_nan{false};
   kestro::ParallelTasks(l.AllBands(), [&](size_t index, size_t slot) {
     const Band band = l.BandAt(index);
-    float *const copy = all_space + slot * space_size, *const grad = copy + bands.size();
-    bands.Copy(band, data, copy);
+    float *const copy = all_space + slot * space_size, *const grad = copy + l.ChunkSize();
+    bands.Copy(band, 0, l.channels, data, copy);
     const size_t length = l.RowSize(band.lines), width = l.x.out, pitch = l.pitch;
     const size_t part = band.group / l.groups * l.bands + index % l.bands;
     float* sums = all_sums + part * size + band.group % l.groups * l.filters * l.rows;
