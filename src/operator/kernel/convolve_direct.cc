@@ -25,6 +25,10 @@ using namespace vexil::vector;
 
 /*! \brief Filters that are computed at once: three vectors of each fill the registers. */
 constexpr size_t kFilters = kRegisters / 4;
+/*! \brief Filters whose gradients are computed at once, each for eight weights or more. */
+constexpr size_t kGradients = kRegisters / 10;
+/*! \brief With more filters, each unfolded cell is used often enough to be worth it. */
+constexpr size_t kFewFilters = 32;
 /*! \brief Floats of a band in the second cache of a core, and in the first. */
 constexpr size_t kLargeBand = 96 << 10, kSmallBand = 4 << 10;
 
@@ -466,6 +470,60 @@ bool Suits(const ConvolutionSizes& sizes, const Layout& layout) {
 
 bool HasCells(const ConvolutionSizes& s) { return s.channels * s.filters * s.plane() != 0; }
 
+/*!
+ * \brief Adds what one band contributes to the gradients of the weights of some channels.
+ *
+ * `copy` holds the channels. `grad` has room for `at_once` rows of results.
+ */
+template <size_t at_once>
+void AddProducts(const Layout& l, const Band& band, size_t channel, size_t channels,
+                 const uint32_t* offsets, const float* copy, const float* out_grad, float* grad,
+                 float* sums) {
+  constexpr size_t kRows = at_once == 1 ? 9 : 8;
+  const size_t length = l.RowSize(band.lines), width = l.x.out, pitch = l.pitch;
+  const size_t plane = l.y.out * width, taps = l.y.kernel * l.x.kernel, rows = band.taps * taps;
+  out_grad += (band.group * l.filters * l.z.out + band.depth) * plane + band.line * width;
+  sums += (channel * l.z.kernel + band.first_tap) * taps;
+  for (size_t filter = 0; filter < l.filters; filter += at_once) {
+    const size_t count = std::min(at_once, l.filters - filter);
+    // The gradients as rows of results, with zeros between their lines.
+    for (size_t i = 0; i < at_once * length; i += kLanes) Store(grad + i, Floats{});
+    for (size_t f = 0; f < count; ++f) {
+      const float* const from = out_grad + (filter + f) * l.z.out * plane;
+      for (ptrdiff_t i = 0; i < band.lines; ++i)
+        Gather(grad + f * length + i * pitch, from + i * width, 1, width);
+    }
+    for (size_t row = 0; row < channels * rows; row += kRows) {
+      const size_t some = std::min(kRows, channels * rows - row);
+      const float* runs[kRows];
+      for (size_t k = 0; k < kRows; ++k) runs[k] = copy + offsets[row + std::min(k, some - 1)];
+      Floats products[at_once][kRows] = {};
+      for (size_t i = 0; i < length; i += kLanes) {
+        Floats values[at_once];
+#pragma GCC unroll 9
+        for (size_t f = 0; f < at_once; ++f) values[f] = Load(grad + f * length + i);
+#pragma GCC unroll 9
+        for (size_t k = 0; k < kRows; ++k) {
+          const Floats cells = InRegister(Load(runs[k] + i));
+#pragma GCC unroll 9
+          for (size_t f = 0; f < at_once; ++f)
+            products[f][k] = MultiplyAdd(values[f], cells, products[f][k]);
+        }
+      }
+#pragma GCC unroll 9
+      for (size_t k = 0; k < kRows; ++k) {
+        if (k >= some) break;
+        // A band may have fewer taps than the filters.
+        float* const to = sums + (row + k) / rows * l.z.kernel * taps + (row + k) % rows;
+#pragma GCC unroll 9
+        for (size_t f = 0; f < at_once; ++f) {
+          if (f < count) to[(filter + f) * l.rows] += Sum(products[f][k]);
+        }
+      }
+    }
+  }
+}
+
 }  // namespace
 
 bool Convolve(const ConvolutionSizes& sizes, const float* data, const float* weight,
@@ -531,54 +589,48 @@ bool ConvolveDataGradient(const ConvolutionSizes& sizes, const float* out_grad, 
 bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad, const float* data,
                             bool add, float* weight_grad, const Resource& resource) {
   if (!HasCells(sizes)) return false;
-  if (sizes.axes[0].in != 1 || sizes.axes[0].kernel != 1 || sizes.axes[0].pad != 0) return false;
-  // Each band has sums of its own, so the bands don't depend on the threads.
+  // Each part of the bands has sums of its own, so the parts don't depend on the threads.
   const Layout l = ForwardLayout(sizes, 1);
-  const size_t size = sizes.filters * l.rows, parts = l.images * l.bands;
+  // Summing up the lanes of a product takes as long as some vectors.
+  const bool is_fast = l.filters <= kFewFilters && l.RowSize(l.lines) >= 12 * kLanes;
+  if (!(l.alone || is_fast) || !Suits(sizes, l)) return false;
+  const size_t size = sizes.filters * l.rows, bands_of_image = l.z.out * l.bands;
+  const size_t all_bands = l.images * bands_of_image, threads = kestro::MaxThreads();
   // Those sums shall take no more room than the data.
-  if (!l.alone || l.chunk < l.channels || !Suits(sizes, l) ||
-      parts * size > sizes.images * sizes.channels * sizes.plane())
-    return false;
-  const Bands bands(l);
-  const size_t space_size = l.ChunkSize() + l.RowSize(l.lines), threads = kestro::MaxThreads();
+  const size_t parts =
+      std::clamp<size_t>(sizes.images * sizes.channels * sizes.plane() / size, 1, all_bands);
+  const size_t shares = std::min(l.channels, DivideUp(4 * threads, parts * l.groups));
+  const size_t space_size = l.ChunkSize() + kGradients * l.RowSize(l.lines);
   float* const all_space = AlignedSpace(resource, threads * space_size + parts * size);
   float* const all_sums = all_space + threads * space_size;
+  const Bands bands(l);
   std::atomic<bool> has_nan{false};
-  kestro::ParallelTasks(l.AllBands(), [&](size_t index, size_t slot) {
-    const Band band = l.BandAt(index);
-    float *const copy = all_space + slot * space_size, *const grad = copy + l.ChunkSize();
-    bands.Copy(band, 0, l.channels, data, copy);
-    const size_t length = l.RowSize(band.lines), width = l.x.out, pitch = l.pitch;
-    const size_t part = band.group / l.groups * l.bands + index % l.bands;
-    float* sums = all_sums + part * size + band.group % l.groups * l.filters * l.rows;
-    for (size_t f = 0; f < l.filters; ++f, sums += l.rows) {
-      // The gradient as a row of results, with zeros between its lines.
-      const float* const from =
-          out_grad + ((band.group * l.filters + f) * l.y.out + band.line) * width;
-      for (size_t i = 0; i < length; i += kLanes) Store(grad + i, Floats{});
-      for (ptrdiff_t i = 0; i < band.lines; ++i)
-        Gather(grad + i * pitch, from + i * width, 1, width);
-      constexpr size_t kRows = 9;
-      for (size_t row = 0; row < l.rows; row += kRows) {
-        const size_t count = std::min(kRows, l.rows - row);
-        const float* runs[kRows];
-        for (size_t k = 0; k < kRows; ++k)
-          runs[k] = copy + bands.offsets()[row + std::min(k, count - 1)];
-        Floats products[kRows] = {};
-        for (size_t i = 0; i < length; i += kLanes) {
-          const Floats values = Load(grad + i);
-#pragma GCC unroll 9
-          for (size_t k = 0; k < kRows; ++k)
-            products[k] = MultiplyAdd(values, Load(runs[k] + i), products[k]);
-        }
-#pragma GCC unroll 9
-        for (size_t k = 0; k < kRows; ++k) {
-          if (k < count) sums[row + k] = Sum(products[k]);
-        }
+  kestro::ParallelTasks(parts * l.groups * shares, [&](size_t task, size_t slot) {
+    const size_t share = task % shares, group = task / shares % l.groups;
+    const size_t part = task / shares / l.groups;
+    const size_t begin = l.channels * share / shares, end = l.channels * (share + 1) / shares;
+    const size_t taps = l.rows / l.channels;
+    float* const copy = all_space + slot * space_size;
+    float* const sums = all_sums + part * size + group * l.filters * l.rows;
+    const auto for_each_filter = [&](auto&& body) {
+      for (size_t f = 0; f < l.filters; ++f)
+        body(sums + f * l.rows + begin * taps, sums + f * l.rows + end * taps);
+    };
+    for_each_filter([](float* from, float* to) { std::fill(from, to, 0.f); });
+    for (size_t i = all_bands * part / parts; i < all_bands * (part + 1) / parts; ++i) {
+      const size_t image = i / bands_of_image;
+      const Band band = l.BandAt(i + (image * (l.groups - 1) + group) * bands_of_image);
+      for (size_t channel = begin; channel < end; channel += l.chunk) {
+        const size_t channels = std::min(l.chunk, end - channel);
+        bands.Copy(band, channel, channels, data, copy);
+        const auto add_products = l.alone ? AddProducts<1> : AddProducts<kGradients>;
+        add_products(l, band, channel, channels, bands.offsets(), copy, out_grad,
+                     copy + l.ChunkSize(), sums);
       }
-      if (std::any_of(sums, sums + l.rows, [](float sum) { return std::isnan(sum); }))
-        has_nan = true;
     }
+    for_each_filter([&](float* from, float* to) {
+      if (std::any_of(from, to, [](float sum) { return std::isnan(sum); })) has_nan = true;
+    });
   });
   // The zeros between the lines meet cells that a weight does not. If one of those is not finite,
   // only unfolding keeps it out of the sum.

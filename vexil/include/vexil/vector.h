@@ -61,6 +61,14 @@ inline Floats MultiplyAdd(Floats a, Floats b, Floats c) {
 }
 #endif
 
+/*! \brief The same values, which the compiler does not load anew for each use. */
+inline Floats InRegister(Floats values) {
+#ifdef __FMA__
+  asm("" : "+v"(values));
+#endif
+  return values;
+}
+
 /*! \brief Lanes 0, 2, 4 and so on of two vectors that follow each other. */
 template <size_t... i>
 Floats EvenLanes(Floats a, Floats b, std::index_sequence<i...>) {
