@@ -5,7 +5,9 @@
 #include "operator/kernel/convolve_direct.h"
 
 #include <kestro/parallel.h>
+#include <vexil/map.h>
 #include <vexil/reduce.h>
+#include <vexil/strided.h>
 #include <vexil/vector.h>
 
 #include <algorithm>
@@ -150,7 +152,7 @@ struct Layout {
   /*! \brief The weights of a filter. */
   const size_t rows = channels * z.kernel * y.kernel * x.kernel;
   /*! \brief With so few filters, each is computed alone. */
-  const bool alone = filters <= 2;
+  const bool alone = filters <= 3;
   const size_t blocks = alone ? filters : DivideUp(filters, kFilters);
   const ptrdiff_t pitch = x.Pitch();
   /*! \brief The planes that each channel has in the cache. */
@@ -211,9 +213,16 @@ struct Layout {
   size_t ResultsSize() const {
     return (chunk == channels ? 1 : DivideUp(blocks, shares)) * kFilters * RowSize(lines);
   }
-  /*! \brief Products for each pair of a channel and a filter, with those that are thrown away. */
-  double Products() const {
-    return double(images) * z.out * bands * RowSize(lines) * z.kernel * y.kernel * x.kernel;
+  /*!
+   * \brief The products of all channels and filters of a group, with those that are thrown away.
+   *
+   * A filter alone counts twice, since it takes as long as two of a block.
+   */
+  double Cost() const {
+    double taps = 0;
+    for (ptrdiff_t depth = 0; depth < z.out; ++depth) taps += BandAt(depth * bands).taps;
+    return taps * y.kernel * x.kernel * images * bands * RowSize(lines) * channels * blocks *
+           (alone ? 2 : kFilters);
   }
 };
 
@@ -456,16 +465,76 @@ Layout ForwardLayout(const ConvolutionSizes& s, size_t threads) {
 }
 
 /*!
- * \brief Whether the products aren't many more than with unfolding.
+ * \brief Whether this is faster than unfolding, which takes as long as some more filters.
  *
  * With short vectors, as in a build for any processor, the BLAS multiplies faster.
  */
-bool Suits(const ConvolutionSizes& s, double products, bool alone) {
-  const double needed = double(s.images) * s.positions() * s.taps();
-  return alone ? 16 * needed >= products : kLanes >= 8 && needed >= 0.6 * products;
+bool Suits(const ConvolutionSizes& s, const Layout& l, double cost) {
+  const double filters = s.filters / s.groups, rows = s.channels / s.groups * s.taps();
+  return (l.alone || kLanes >= 8) && cost <= (1.5 * filters + 32) * rows * s.images * s.positions();
 }
-bool Suits(const ConvolutionSizes& sizes, const Layout& layout) {
-  return Suits(sizes, layout.Products(), layout.alone);
+bool SuitsForward(const ConvolutionSizes& sizes) {
+  const Layout layout = ForwardLayout(sizes, 1);
+  return Suits(sizes, layout, layout.Cost());
+}
+
+/*! \brief Calls body(z, y, x, layout) for the cells that each phase of the strides has. */
+template <typename F>
+void ForEachPhase(const ConvolutionSizes& s, size_t threads, F&& body) {
+  const Axis z = ForwardAxis(s.axes[0]), y = ForwardAxis(s.axes[1]), x = ForwardAxis(s.axes[2]);
+  for (ptrdiff_t i = 0; i < z.stride * y.stride * x.stride; ++i) {
+    const BackwardAxis deep(z, i / x.stride / y.stride), down(y, i / x.stride % y.stride);
+    const BackwardAxis across(x, i % x.stride);
+    body(deep, down, across,
+         Layout(deep, down, across, s.images, s.groups, s.filters / s.groups, s.channels / s.groups,
+                threads));
+  }
+}
+bool SuitsBackward(const ConvolutionSizes& sizes) {
+  // Each phase is a pass over the whole gradient.
+  for (const ConvolutionAxis& axis : sizes.axes) {
+    if (axis.stride > std::min<size_t>(axis.in, 2)) return false;
+  }
+  double cost = 0;
+  bool suits = true;
+  ForEachPhase(sizes, 1, [&](const Axis&, const Axis&, const Axis&, const Layout& l) {
+    suits = Suits(sizes, l, cost += l.Cost());
+  });
+  return suits;
+}
+
+/*! \brief to = or += the matrix `from`, turned round. */
+void Turn(bool add, size_t rows, size_t columns, const float* from, float* to) {
+  vexil::Positions positions;
+  positions.Add(rows, columns);
+  positions.Add(columns, 1);
+  vexil::Map<vexil::op::identity>(add, rows * columns, to, vexil::Strided<float>{from, positions});
+}
+
+/*!
+ * \brief Calls pass(sizes, from, to) with arrays whose last axis is the images.
+ *
+ * So many tiny images, which are mostly padding, become one with long lines. `suits` is asked
+ * before.
+ */
+template <typename F>
+bool PutImagesLast(const ConvolutionSizes& s, bool (*suits)(const ConvolutionSizes&),
+                   const float* from, size_t from_size, bool add, float* to, size_t to_size,
+                   const Resource& resource, F&& pass) {
+  const auto& [z, y, x] = s.axes;
+  if (z.in != 1 || z.kernel != 1 || z.pad + (y.pad == 0 && x.pad == 0) > 0 || s.images == 1)
+    return false;
+  ConvolutionSizes turned = s;
+  turned.images = 1;
+  turned.axes[0] = y, turned.axes[1] = x, turned.axes[2] = {s.images, s.images};
+  if (!suits(turned)) return false;
+  const size_t bytes = s.images * (from_size + to_size) * sizeof(float);
+  float* const turned_from = static_cast<float*>(resource.get_host_space_internal(bytes));
+  float* const turned_to = turned_from + s.images * from_size;
+  Turn(false, s.images, from_size, from, turned_from);
+  pass(turned, turned_from, turned_to);
+  Turn(add, to_size, s.images, turned_to, to);
+  return true;
 }
 
 bool HasCells(const ConvolutionSizes& s) { return s.channels * s.filters * s.plane() != 0; }
@@ -527,62 +596,60 @@ void AddProducts(const Layout& l, const Band& band, size_t channel, size_t chann
 }  // namespace
 
 bool Convolve(const ConvolutionSizes& sizes, const float* data, const float* weight,
-              const float* bias, bool add, float* out, const Resource& space) {
+              const float* bias, bool add, float* out, const Resource& resource) {
+  if (!HasCells(sizes)) return false;
   // Each result is the same sum however the bands are cut, but unfolding gives another. So that
   // choice does not look at the threads.
-  if (!HasCells(sizes) || !Suits(sizes, ForwardLayout(sizes, 1))) return false;
+  if (!SuitsForward(sizes)) {
+    return PutImagesLast(sizes, SuitsForward, data, sizes.channels * sizes.plane(), add, out,
+                         sizes.filters * sizes.positions(), resource,
+                         [&](const ConvolutionSizes& turned, const float* from, float* to) {
+                           Convolve(turned, from, weight, bias, false, to, resource);
+                         });
+  }
   const Layout layout = ForwardLayout(sizes, kestro::MaxThreads());
   Slide(layout, data, weight, bias, add, out,
-        AlignedSpace(space, kestro::MaxThreads() * SlideSpace(layout)));
+        AlignedSpace(resource, kestro::MaxThreads() * SlideSpace(layout)));
   return true;
 }
 
 bool ConvolveDataGradient(const ConvolutionSizes& sizes, const float* out_grad, const float* weight,
                           bool add, float* data_grad, const Resource& resource) {
   if (!HasCells(sizes)) return false;
-  const Axis z = ForwardAxis(sizes.axes[0]), y = ForwardAxis(sizes.axes[1]),
-             x = ForwardAxis(sizes.axes[2]);
-  const size_t channels = sizes.channels / sizes.groups, filters = sizes.filters / sizes.groups;
-  // Each phase is a pass over the whole gradient.
-  for (const Axis& axis : {z, y, x}) {
-    if (axis.stride > std::min<ptrdiff_t>(axis.in, 2)) return false;
+  if (!SuitsBackward(sizes)) {
+    return PutImagesLast(sizes, SuitsBackward, out_grad, sizes.filters * sizes.positions(), add,
+                         data_grad, sizes.channels * sizes.plane(), resource,
+                         [&](const ConvolutionSizes& turned, const float* from, float* to) {
+                           ConvolveDataGradient(turned, from, weight, false, to, resource);
+                         });
   }
-  const auto for_each_phase = [&](size_t threads, const auto& body) {
-    for (ptrdiff_t i = 0; i < z.stride * y.stride * x.stride; ++i) {
-      const BackwardAxis deep(z, i / x.stride / y.stride), down(y, i / x.stride % y.stride),
-          across(x, i % x.stride);
-      body(deep, down, across,
-           Layout(deep, down, across, sizes.images, sizes.groups, filters, channels, threads));
-    }
-  };
-  if (channels > 2 && channels < kFilters) return false;
-  double products = 0;
-  for_each_phase(
-      1, [&](const Axis&, const Axis&, const Axis&, const Layout& l) { products += l.Products(); });
-  if (!Suits(sizes, products, channels <= 2)) return false;
-
+  const size_t channels = sizes.channels / sizes.groups, filters = sizes.filters / sizes.groups;
   const size_t threads = kestro::MaxThreads(), taps = sizes.taps();
-  for_each_phase(threads, [&](const BackwardAxis& deep, const BackwardAxis& down,
-                              const BackwardAxis& across, const Layout& l) {
-    float* const space = AlignedSpace(resource, threads * SlideSpace(l) + sizes.channels * l.rows);
-    // The weights of the phase, with channels and filters in each other's place.
-    float* const turned = space + threads * SlideSpace(l);
-    kestro::ParallelForMeasured(sizes.channels, 8, [&](size_t begin, size_t end) {
-      for (size_t c = begin; c < end; ++c) {
-        const float* from = weight + (c / channels * filters * channels + c % channels) * taps;
-        float* to = turned + c * l.rows;
-        for (size_t f = 0; f < filters; ++f, from += channels * taps) {
-          for (ptrdiff_t h = deep.last; h >= 0; h -= deep.gap) {
-            for (ptrdiff_t i = down.last; i >= 0; i -= down.gap) {
-              for (ptrdiff_t k = across.last; k >= 0; k -= across.gap)
-                *to++ = from[(h * y.kernel + i) * x.kernel + k];
-            }
-          }
-        }
-      }
-    });
-    Slide(l, out_grad, turned, nullptr, add, data_grad, space);
-  });
+  const size_t height = sizes.axes[1].kernel, width = sizes.axes[2].kernel;
+  ForEachPhase(sizes, threads,
+               [&](const BackwardAxis& deep, const BackwardAxis& down, const BackwardAxis& across,
+                   const Layout& l) {
+                 float* const space =
+                     AlignedSpace(resource, threads * SlideSpace(l) + sizes.channels * l.rows);
+                 // The weights of the phase, with channels and filters in each other's place.
+                 float* const turned = space + threads * SlideSpace(l);
+                 kestro::ParallelForMeasured(sizes.channels, 8, [&](size_t begin, size_t end) {
+                   for (size_t c = begin; c < end; ++c) {
+                     const float* from =
+                         weight + (c / channels * filters * channels + c % channels) * taps;
+                     float* to = turned + c * l.rows;
+                     for (size_t f = 0; f < filters; ++f, from += channels * taps) {
+                       for (ptrdiff_t h = deep.last; h >= 0; h -= deep.gap) {
+                         for (ptrdiff_t i = down.last; i >= 0; i -= down.gap) {
+                           for (ptrdiff_t k = across.last; k >= 0; k -= across.gap)
+                             *to++ = from[(h * height + i) * width + k];
+                         }
+                       }
+                     }
+                   }
+                 });
+                 Slide(l, out_grad, turned, nullptr, add, data_grad, space);
+               });
   return true;
 }
 
@@ -593,7 +660,7 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
   const Layout l = ForwardLayout(sizes, 1);
   // Summing up the lanes of a product takes as long as some vectors.
   const bool is_fast = l.filters <= kFewFilters && l.RowSize(l.lines) >= 12 * kLanes;
-  if (!(l.alone || is_fast) || !Suits(sizes, l)) return false;
+  if (!(l.filters <= 2 || is_fast) || !Suits(sizes, l, l.Cost())) return false;
   const size_t size = sizes.filters * l.rows, bands_of_image = l.z.out * l.bands;
   const size_t all_bands = l.images * bands_of_image, threads = kestro::MaxThreads();
   // Those sums shall take no more room than the data.
@@ -623,7 +690,7 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
       for (size_t channel = begin; channel < end; channel += l.chunk) {
         const size_t channels = std::min(l.chunk, end - channel);
         bands.Copy(band, channel, channels, data, copy);
-        const auto add_products = l.alone ? AddProducts<1> : AddProducts<kGradients>;
+        const auto add_products = l.filters <= 2 ? AddProducts<1> : AddProducts<kGradients>;
         add_products(l, band, channel, channels, bands.offsets(), copy, out_grad,
                      copy + l.ChunkSize(), sums);
       }
