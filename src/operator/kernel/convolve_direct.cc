@@ -13,6 +13,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cmath>
+#include <limits>
 #include <numeric>
 #include <utility>
 #include <vector>
@@ -33,6 +34,8 @@ constexpr size_t kGradients = kRegisters / 10;
 constexpr size_t kFewFilters = 32;
 /*! \brief Floats of a band in the second cache of a core, and in the first. */
 constexpr size_t kLargeBand = 96 << 10, kSmallBand = 4 << 10;
+
+constexpr double kNever = std::numeric_limits<double>::infinity();
 
 size_t WholeVectors(size_t floats) { return DivideUp(floats, kLanes) * kLanes; }
 
@@ -193,10 +196,17 @@ struct Layout {
 
   size_t AllBands() const { return images * groups * z.out * bands; }
   Band BandAt(size_t index) const {
-    Band band = {};
-    band.group = index / bands / z.out, band.depth = index / bands % z.out;
-    band.line = index % bands * y.out / bands;
-    band.lines = (index % bands + 1) * y.out / bands - band.line;
+    // Tiny bands take no longer than some divisions.
+    Band band = {index, 0, 0, y.out, 0, 0};
+    if (bands > 1) {
+      band.group = index / bands;
+      band.line = index % bands * y.out / bands;
+      band.lines = (index % bands + 1) * y.out / bands - band.line;
+    }
+    if (z.out > 1) {
+      band.depth = band.group % z.out;
+      band.group /= z.out;
+    }
     const auto exists = [&](ptrdiff_t tap) { return z.Cell(band.depth, tap) < size_t(z.in); };
     while (band.first_tap < z.kernel && !exists(band.first_tap)) ++band.first_tap;
     while (band.first_tap + band.taps < z.kernel && exists(band.first_tap + band.taps)) ++band.taps;
@@ -216,13 +226,16 @@ struct Layout {
   /*!
    * \brief The products of all channels and filters of a group, with those that are thrown away.
    *
-   * A filter alone counts twice, since it takes as long as two of a block.
+   * A filter alone counts twice, since it takes as long as two of a block. With short vectors, as
+   * in a build for any processor, the BLAS multiplies faster.
    */
   double Cost() const {
     double taps = 0;
     for (ptrdiff_t depth = 0; depth < z.out; ++depth) taps += BandAt(depth * bands).taps;
     return taps * y.kernel * x.kernel * images * bands * RowSize(lines) * channels * blocks *
-           (alone ? 2 : kFilters);
+           (alone         ? 2
+            : kLanes >= 8 ? kFilters
+                          : kNever);
   }
 };
 
@@ -261,31 +274,29 @@ class Bands {
     const ptrdiff_t top = band.line + top_, bottom = top + band.lines + halo_;
     const ptrdiff_t first = std::max<ptrdiff_t>(top, 0);
     const ptrdiff_t length = std::min(bottom * line_step, in_size) - first * line_step;
-    const float* const begin = data + (band.group * l_.channels + channel) * l_.z.in * in_size +
-                               l_.z.Cell(band.depth, band.first_tap) * in_size + first * line_step;
-    const auto source = [&](size_t i) {
-      return begin + (i / band.taps * l_.z.in + i % band.taps * l_.z.dilate) * in_size;
-    };
-    // They are fetched some 1024 floats before their turn: another core may have them.
-    const size_t ahead = DivideUp(1024, std::max<ptrdiff_t>(length, 1));
-    for (size_t i = 0; i < channels * band.taps; ++i) {
-      if (i + ahead < channels * band.taps) {
-        const float* const next = source(i + ahead);
-        for (ptrdiff_t k = 0; k < length; k += 16) __builtin_prefetch(next + k);
-      }
-      data = source(i);
-      for (const Part part : parts_) {
-        for (ptrdiff_t k = 0; k < plane_size; k += kLanes) Store(plane + k, Floats{});
-        const ptrdiff_t lines = part.count > 0 ? std::min(bottom, part.lines) - first : 0;
-        const ptrdiff_t to = (first - top) * pitch + part.to;
-        if (lines > 0 && step == 1 && part.count == pitch && line_step == pitch) {
-          Gather(plane + to, data + part.from, 1, lines * pitch);
-        } else {
-          for (ptrdiff_t k = 0; k < lines; ++k) {
-            Gather(plane + to + k * pitch, data + part.from + k * line_step, step, part.count);
-          }
+    data += (band.group * l_.channels + channel) * l_.z.in * in_size +
+            l_.z.Cell(band.depth, band.first_tap) * in_size + first * line_step;
+    // Channels are fetched some 1024 floats before their turn: another core may have them.
+    const size_t ahead = DivideUp(1024, std::max<ptrdiff_t>(length * band.taps, 1));
+    for (size_t c = 0; c < channels; ++c, data += l_.z.in * in_size) {
+      for (ptrdiff_t tap = 0; tap < band.taps; ++tap) {
+        const float* const from = data + tap * l_.z.dilate * in_size;
+        if (c + ahead < channels) {
+          const float* const next = from + ahead * l_.z.in * in_size;
+          for (ptrdiff_t i = 0; i < length; i += 16) __builtin_prefetch(next + i);
         }
-        plane += plane_size;
+        for (const Part part : parts_) {
+          for (ptrdiff_t i = 0; i < plane_size; i += kLanes) Store(plane + i, Floats{});
+          const ptrdiff_t lines = part.count > 0 ? std::min(bottom, part.lines) - first : 0;
+          const ptrdiff_t to = (first - top) * pitch + part.to;
+          if (lines > 0 && step == 1 && part.count == pitch && line_step == pitch) {
+            Gather(plane + to, from + part.from, 1, lines * pitch);
+          } else {
+            for (ptrdiff_t i = 0; i < lines; ++i)
+              Gather(plane + to + i * pitch, from + part.from + i * line_step, step, part.count);
+          }
+          plane += plane_size;
+        }
       }
     }
   }
@@ -400,8 +411,12 @@ void Slide(const Layout& l, const float* data, const float* weight, const float*
   std::vector<Held> held(l.shares > 1 && !in_chunks ? kestro::MaxThreads() : 0);
 
   kestro::ParallelTasks(l.AllBands() * l.shares, [&](size_t task, size_t slot) {
-    const size_t index = task / l.shares, share = task % l.shares;
-    const size_t begin = share * l.blocks / l.shares, end = (share + 1) * l.blocks / l.shares;
+    size_t index = task, begin = 0, end = l.blocks;
+    if (l.shares > 1) {
+      const size_t share = task % l.shares;
+      index = task / l.shares;
+      begin = share * l.blocks / l.shares, end = (share + 1) * l.blocks / l.shares;
+    }
     const Band band = l.BandAt(index);
     float* const copy = space + slot * space_size;
     const size_t first = band.group % l.groups * l.filters;
@@ -464,19 +479,17 @@ Layout ForwardLayout(const ConvolutionSizes& s, size_t threads) {
           threads};
 }
 
-/*!
- * \brief Whether this is faster than unfolding, which takes as long as some more filters.
- *
- * With short vectors, as in a build for any processor, the BLAS multiplies faster.
- */
-bool Suits(const ConvolutionSizes& s, const Layout& l, double cost) {
+// What ways cost, in products of one group. This and all that decides upon a result's way does not
+// look at the threads: however bands are cut, each result is the same sum, but another way has
+// another one.
+
+/*! \brief Unfolding takes as long as some more filters. */
+double CostOfUnfolding(const ConvolutionSizes& s) {
   const double filters = s.filters / s.groups, rows = s.channels / s.groups * s.taps();
-  return (l.alone || kLanes >= 8) && cost <= (1.5 * filters + 32) * rows * s.images * s.positions();
+  return (1.5 * filters + 32) * rows * s.images * s.positions();
 }
-bool SuitsForward(const ConvolutionSizes& sizes) {
-  const Layout layout = ForwardLayout(sizes, 1);
-  return Suits(sizes, layout, layout.Cost());
-}
+
+double CostOfForward(const ConvolutionSizes& sizes) { return ForwardLayout(sizes, 1).Cost(); }
 
 /*! \brief Calls body(z, y, x, layout) for the cells that each phase of the strides has. */
 template <typename F>
@@ -490,17 +503,38 @@ void ForEachPhase(const ConvolutionSizes& s, size_t threads, F&& body) {
                 threads));
   }
 }
-bool SuitsBackward(const ConvolutionSizes& sizes) {
+double CostOfBackward(const ConvolutionSizes& sizes) {
+  double cost = 0;
   // Each phase is a pass over the whole gradient.
   for (const ConvolutionAxis& axis : sizes.axes) {
-    if (axis.stride > std::min<size_t>(axis.in, 2)) return false;
+    if (axis.stride > std::min<size_t>(axis.in, 2)) return kNever;
   }
-  double cost = 0;
-  bool suits = true;
-  ForEachPhase(sizes, 1, [&](const Axis&, const Axis&, const Axis&, const Layout& l) {
-    suits = Suits(sizes, l, cost += l.Cost());
+  ForEachPhase(sizes, 1,
+               [&](const Axis&, const Axis&, const Axis&, const Layout& l) { cost += l.Cost(); });
+  return cost;
+}
+
+/*! \brief The weights of a phase, with channels and filters in each other's place. */
+void TurnWeights(const ConvolutionSizes& s, const BackwardAxis& z, const BackwardAxis& y,
+                 const BackwardAxis& x, const float* weight, float* turned) {
+  const size_t channels = s.channels / s.groups, filters = s.filters / s.groups, taps = s.taps();
+  const size_t height = s.axes[1].kernel, width = s.axes[2].kernel;
+  const size_t size = z.kernel * y.kernel * x.kernel;
+  kestro::ParallelForMeasured(s.channels, 8, [&](size_t begin, size_t end) {
+    for (size_t f = 0; f < filters; ++f) {
+      for (size_t c = begin; c < end; ++c) {
+        const float* const from =
+            weight + ((c / channels * filters + f) * channels + c % channels) * taps;
+        float* to = turned + (c * filters + f) * size;
+        for (ptrdiff_t h = z.last; h >= 0; h -= z.gap) {
+          for (ptrdiff_t i = y.last; i >= 0; i -= y.gap) {
+            for (ptrdiff_t k = x.last; k >= 0; k -= x.gap)
+              *to++ = from[(h * height + i) * width + k];
+          }
+        }
+      }
+    }
   });
-  return suits;
 }
 
 /*! \brief to = or += the matrix `from`, turned round. */
@@ -511,33 +545,44 @@ void Turn(bool add, size_t rows, size_t columns, const float* from, float* to) {
   vexil::Map<vexil::op::identity>(add, rows * columns, to, vexil::Strided<float>{from, positions});
 }
 
-/*!
- * \brief Calls pass(sizes, from, to) with arrays whose last axis is the images.
- *
- * So many tiny images, which are mostly padding, become one with long lines. `suits` is asked
- * before.
- */
-template <typename F>
-bool PutImagesLast(const ConvolutionSizes& s, bool (*suits)(const ConvolutionSizes&),
-                   const float* from, size_t from_size, bool add, float* to, size_t to_size,
-                   const Resource& resource, F&& pass) {
-  const auto& [z, y, x] = s.axes;
-  if (z.in != 1 || z.kernel != 1 || z.pad + (y.pad == 0 && x.pad == 0) > 0 || s.images == 1)
-    return false;
-  ConvolutionSizes turned = s;
-  turned.images = 1;
-  turned.axes[0] = y, turned.axes[1] = x, turned.axes[2] = {s.images, s.images};
-  if (!suits(turned)) return false;
-  const size_t bytes = s.images * (from_size + to_size) * sizeof(float);
-  float* const turned_from = static_cast<float*>(resource.get_host_space_internal(bytes));
-  float* const turned_to = turned_from + s.images * from_size;
-  Turn(false, s.images, from_size, from, turned_from);
-  pass(turned, turned_from, turned_to);
-  Turn(add, to_size, s.images, turned_to, to);
-  return true;
+/*! \brief The same convolution of arrays whose last axis is the images. */
+ConvolutionSizes PutImagesLast(ConvolutionSizes sizes) {
+  auto& [z, y, x] = sizes.axes;
+  z = y, y = x, x = {sizes.images, sizes.images};
+  sizes.images = 1;
+  return sizes;
 }
 
-bool HasCells(const ConvolutionSizes& s) { return s.channels * s.filters * s.plane() != 0; }
+/*!
+ * \brief The fastest way of a pass: pass(sizes, from, to) slides over arrays.
+ *
+ * Many tiny images, which are mostly padding, become one with long lines.
+ */
+template <typename F>
+bool ChooseWay(const ConvolutionSizes& s, double (*cost_of)(const ConvolutionSizes&),
+               const float* from, size_t from_size, bool add, float* to, size_t to_size,
+               const Resource& resource, F&& pass) {
+  if (s.channels * s.filters * s.plane() == 0) return false;
+  const double cost = cost_of(s), least = std::min(cost, CostOfUnfolding(s));
+  const auto& [z, y, x] = s.axes;
+  if (s.images > 1 && z.in == 1 && z.kernel == 1 && z.pad == 0 && y.pad + x.pad > 0) {
+    // Moving an element takes as long as some hundred products.
+    const size_t size = s.images * (from_size + to_size);
+    const ConvolutionSizes turned = PutImagesLast(s);
+    if (cost_of(turned) + 100. * size / s.groups < least) {
+      float* const turned_from =
+          static_cast<float*>(resource.get_host_space_internal(size * sizeof(float)));
+      float* const turned_to = turned_from + s.images * from_size;
+      Turn(false, s.images, from_size, from, turned_from);
+      pass(turned, turned_from, false, turned_to);
+      Turn(add, to_size, s.images, turned_to, to);
+      return true;
+    }
+  }
+  if (cost > least) return false;
+  pass(s, from, add, to);
+  return true;
+}
 
 /*!
  * \brief Adds what one band contributes to the gradients of the weights of some channels.
@@ -597,70 +642,41 @@ void AddProducts(const Layout& l, const Band& band, size_t channel, size_t chann
 
 bool Convolve(const ConvolutionSizes& sizes, const float* data, const float* weight,
               const float* bias, bool add, float* out, const Resource& resource) {
-  if (!HasCells(sizes)) return false;
-  // Each result is the same sum however the bands are cut, but unfolding gives another. So that
-  // choice does not look at the threads.
-  if (!SuitsForward(sizes)) {
-    return PutImagesLast(sizes, SuitsForward, data, sizes.channels * sizes.plane(), add, out,
-                         sizes.filters * sizes.positions(), resource,
-                         [&](const ConvolutionSizes& turned, const float* from, float* to) {
-                           Convolve(turned, from, weight, bias, false, to, resource);
-                         });
-  }
-  const Layout layout = ForwardLayout(sizes, kestro::MaxThreads());
-  Slide(layout, data, weight, bias, add, out,
-        AlignedSpace(resource, kestro::MaxThreads() * SlideSpace(layout)));
-  return true;
+  const auto slide = [&](const ConvolutionSizes& s, const float* from, bool adds, float* to) {
+    const size_t threads = kestro::MaxThreads();
+    const Layout l = ForwardLayout(s, threads);
+    Slide(l, from, weight, bias, adds, to, AlignedSpace(resource, threads * SlideSpace(l)));
+  };
+  return ChooseWay(sizes, CostOfForward, data, sizes.channels * sizes.plane(), add, out,
+                   sizes.filters * sizes.positions(), resource, slide);
 }
 
 bool ConvolveDataGradient(const ConvolutionSizes& sizes, const float* out_grad, const float* weight,
                           bool add, float* data_grad, const Resource& resource) {
-  if (!HasCells(sizes)) return false;
-  if (!SuitsBackward(sizes)) {
-    return PutImagesLast(sizes, SuitsBackward, out_grad, sizes.filters * sizes.positions(), add,
-                         data_grad, sizes.channels * sizes.plane(), resource,
-                         [&](const ConvolutionSizes& turned, const float* from, float* to) {
-                           ConvolveDataGradient(turned, from, weight, false, to, resource);
-                         });
-  }
-  const size_t channels = sizes.channels / sizes.groups, filters = sizes.filters / sizes.groups;
-  const size_t threads = kestro::MaxThreads(), taps = sizes.taps();
-  const size_t height = sizes.axes[1].kernel, width = sizes.axes[2].kernel;
-  ForEachPhase(sizes, threads,
-               [&](const BackwardAxis& deep, const BackwardAxis& down, const BackwardAxis& across,
-                   const Layout& l) {
-                 float* const space =
-                     AlignedSpace(resource, threads * SlideSpace(l) + sizes.channels * l.rows);
-                 // The weights of the phase, with channels and filters in each other's place.
-                 float* const turned = space + threads * SlideSpace(l);
-                 kestro::ParallelForMeasured(sizes.channels, 8, [&](size_t begin, size_t end) {
-                   for (size_t c = begin; c < end; ++c) {
-                     const float* from =
-                         weight + (c / channels * filters * channels + c % channels) * taps;
-                     float* to = turned + c * l.rows;
-                     for (size_t f = 0; f < filters; ++f, from += channels * taps) {
-                       for (ptrdiff_t h = deep.last; h >= 0; h -= deep.gap) {
-                         for (ptrdiff_t i = down.last; i >= 0; i -= down.gap) {
-                           for (ptrdiff_t k = across.last; k >= 0; k -= across.gap)
-                             *to++ = from[(h * height + i) * width + k];
-                         }
-                       }
-                     }
-                   }
-                 });
-                 Slide(l, out_grad, turned, nullptr, add, data_grad, space);
-               });
-  return true;
+  const auto slide = [&](const ConvolutionSizes& s, const float* from, bool adds, float* to) {
+    const size_t threads = kestro::MaxThreads();
+    ForEachPhase(
+        s, threads,
+        [&](const BackwardAxis& z, const BackwardAxis& y, const BackwardAxis& x, const Layout& l) {
+          float* const space =
+              AlignedSpace(resource, threads * SlideSpace(l) + s.channels * l.rows);
+          float* const turned = space + threads * SlideSpace(l);
+          TurnWeights(s, z, y, x, weight, turned);
+          Slide(l, from, turned, nullptr, adds, to, space);
+        });
+  };
+  return ChooseWay(sizes, CostOfBackward, out_grad, sizes.filters * sizes.positions(), add,
+                   data_grad, sizes.channels * sizes.plane(), resource, slide);
 }
 
 bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad, const float* data,
                             bool add, float* weight_grad, const Resource& resource) {
-  if (!HasCells(sizes)) return false;
+  if (sizes.channels * sizes.filters * sizes.plane() == 0) return false;
   // Each part of the bands has sums of its own, so the parts don't depend on the threads.
   const Layout l = ForwardLayout(sizes, 1);
   // Summing up the lanes of a product takes as long as some vectors.
   const bool is_fast = l.filters <= kFewFilters && l.RowSize(l.lines) >= 12 * kLanes;
-  if (!(l.filters <= 2 || is_fast) || !Suits(sizes, l, l.Cost())) return false;
+  if (!(l.filters <= 2 || is_fast) || l.Cost() > CostOfUnfolding(sizes)) return false;
   const size_t size = sizes.filters * l.rows, bands_of_image = l.z.out * l.bands;
   const size_t all_bands = l.images * bands_of_image, threads = kestro::MaxThreads();
   // Those sums shall take no more room than the data.
