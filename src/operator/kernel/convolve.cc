@@ -45,6 +45,11 @@ Cut CutForTasks(size_t count, size_t others, size_t least, size_t most) {
   return {count, DivideUp(count, std::clamp(count * others / kTasks, least, most))};
 }
 
+/*! \brief Where there are few blocks, each is summed in several parts, of up to `most` tiles. */
+size_t PartsOfSums(size_t blocks, size_t most) {
+  return std::clamp<size_t>(kTasks / std::max<size_t>(blocks, 1), 1, std::max<size_t>(most, 1));
+}
+
 /*! \brief A matrix whose rows, or columns if it is `turned`, begin `stride` elements apart. */
 template <typename T>
 struct Matrix {
@@ -383,8 +388,7 @@ void Convolve(const ConvolutionSizes& sizes, const T* data, const T* weight, con
   const Cut filters =
       CutForTasks(u.group_filters, row_tiles * columns.parts * u.groups, 64, kFilters);
   const size_t blocks = columns.parts * u.groups * filters.parts;
-  // Where there are few blocks, each is summed in several parts.
-  const Cut tiles = {row_tiles, std::clamp<size_t>(kTasks / blocks, 1, row_tiles)};
+  const Cut tiles = {row_tiles, PartsOfSums(blocks, row_tiles)};
   const Cut rows = {u.rows, row_tiles};
   const size_t size = u.filters * u.columns, sums_size = tiles.parts == 1 ? 0 : tiles.parts * size;
   const size_t space_size = (kRows + filters.largest()) * columns.largest();
@@ -427,43 +431,48 @@ void ConvolveDataGradient(const ConvolutionSizes& sizes, const T* out_grad, cons
   }
   const Unfolding u(sizes);
   const size_t taps = u.taps(), plane = u.plane();
-  // A task has all columns of its images and channels, so that nobody else adds to their gradients.
+  // Columns overlap in an image, so a task has all those of its images and channels.
   const Cut images = CutForTasks(u.images, 1, DivideUp(kColumns / 4, u.positions),
                                  DivideUp(kColumns, u.positions));
   const Cut channels = CutForTasks(u.group_channels, images.parts * u.groups, DivideUp(32, taps),
                                    DivideUp(kRows, taps));
   const Cut filters = {u.group_filters, DivideUp(u.group_filters, kFilters)};
+  const size_t blocks = images.parts * u.groups * channels.parts;
+  const size_t parts = PartsOfSums(blocks, DivideUp(u.positions, kColumns));
+  const size_t size = u.images * u.channels * plane, sums_size = parts == 1 ? 0 : parts * size;
   const size_t space_size = (kRows + kFilters) * kColumns;
-  T* const all_space = resource.get_space<T>(kestro::MaxThreads() * space_size);
+  T* const sums = resource.get_space<T>(kestro::MaxThreads() * space_size + sums_size);
 
-  const auto compute = [&](size_t task, T* space) {
-    const Range some = images[task / channels.parts / u.groups];
-    const size_t group = task / channels.parts % u.groups;
+  ForEachTask(blocks * parts, sums + sums_size, space_size, [&](size_t task, T* space) {
+    const size_t part = task / blocks, group = task / channels.parts % u.groups;
+    const Range some = images[task % blocks / channels.parts / u.groups];
     const Range at = channels[task % channels.parts];
-    const Cut columns = {some.size() * u.positions, DivideUp(some.size() * u.positions, kColumns)};
-    const Cut rows = {at.size() * taps, DivideUp(at.size() * taps, kRows)};
-    if (!add) {
+    T* const target = parts == 1 ? data_grad : sums + part * size;
+    if (!add || parts > 1) {
       for (size_t i = some.begin; i < some.end; ++i) {
-        std::fill_n(data_grad + (i * u.channels + group * u.group_channels + at.begin) * plane,
+        std::fill_n(target + (i * u.channels + group * u.group_channels + at.begin) * plane,
                     at.size() * plane, T(0));
       }
     }
-    for (size_t i = 0; i < columns.parts * rows.parts; ++i) {
+    const Cut columns = {some.size() * u.positions, DivideUp(some.size() * u.positions, kColumns)};
+    const Cut rows = {at.size() * taps, DivideUp(at.size() * taps, kRows)};
+    const Range all = Cut{columns.parts, parts}[part];
+    for (size_t i = all.begin * rows.parts; i < all.end * rows.parts; ++i) {
       Range column = columns[i / rows.parts], row = rows[i % rows.parts];
       column.begin += some.begin * u.positions, column.end += some.begin * u.positions;
       row.begin += at.begin * taps, row.end += at.begin * taps;
       const bool is_image = u.IsImage(column);
       const Matrix<T> tile =
-          is_image ? u.ImageAt(group, row, column, data_grad) : u.TileAt(row, column, space);
+          is_image ? u.ImageAt(group, row, column, target) : u.TileAt(row, column, space);
       for (size_t k = 0; k < filters.parts; ++k) {
         Multiply(WeightsAt(u, group, filters[k], row, weight).Turned(),
                  OutputAt(u, group, filters[k], column, out_grad, space + kRows * kColumns),
                  is_image || k > 0, tile);
       }
-      if (!is_image) u.Fold(group, row, column, space, data_grad);
+      if (!is_image) u.Fold(group, row, column, space, target);
     }
-  };
-  ForEachTask(images.parts * u.groups * channels.parts, all_space, space_size, compute);
+  });
+  if (parts > 1) SumParts(add, parts, sums, size, data_grad);
 }
 
 template <typename T>
@@ -482,8 +491,7 @@ void ConvolveWeightGradient(const ConvolutionSizes& sizes, const T* out_grad, co
   const Cut filters = {u.group_filters, DivideUp(u.group_filters, kFilters)};
   const Cut columns = CutForTasks(u.columns, 1, kColumns / 4, kColumns);
   const size_t blocks = rows.parts * u.groups * filters.parts;
-  // Where there are few blocks, each is summed in several parts.
-  const Cut tiles = {columns.parts, std::clamp<size_t>(kTasks / blocks, 1, columns.parts)};
+  const Cut tiles = {columns.parts, PartsOfSums(blocks, columns.parts)};
   const size_t space_size = (kRows + kFilters) * columns.largest();
   T* const all_space =
       resource.get_space<T>(kestro::MaxThreads() * space_size + tiles.parts * size);

@@ -400,7 +400,7 @@ void Slide(const Layout& l, const float* data, const float* weight, const float*
            float* out, float* space) {
   const Bands bands(l);
   const Axis &z = l.z, &y = l.y, &x = l.x;
-  const size_t space_size = SlideSpace(l), taps = y.kernel * x.kernel;
+  const size_t space_size = SlideSpace(l), chunk_size = l.ChunkSize(), taps = y.kernel * x.kernel;
   const ptrdiff_t line_step = y.step * x.cells, plane = y.cells * x.cells, volume = z.cells * plane;
   const bool one_run = x.step == 1 && l.pitch == x.out && line_step == x.out;
   const bool in_chunks = l.chunk < l.channels;
@@ -437,7 +437,7 @@ void Slide(const Layout& l, const float* data, const float* weight, const float*
       const bool all = band.taps == z.kernel;
       product.times = all ? 1 : channels, product.step = z.kernel * taps;
       product.rows = (all ? channels : 1) * band.taps * taps;
-      product.results = copy + l.ChunkSize();
+      product.results = copy + chunk_size;
       product.adds = channel > 0;
       for (size_t block = begin; block < end; ++block) {
         const size_t filter = block * at_once, count = std::min(at_once, l.filters - filter);
