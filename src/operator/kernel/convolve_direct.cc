@@ -30,8 +30,6 @@ using namespace vexil::vector;
 constexpr size_t kFilters = kRegisters / 4;
 /*! \brief Filters whose gradients are computed at once, each for eight weights or more. */
 constexpr size_t kGradients = kRegisters / 10;
-/*! \brief With more filters, each unfolded cell is used often enough to be worth it. */
-constexpr size_t kFewFilters = 32;
 /*! \brief Floats of a band in the second cache of a core, and in the first. */
 constexpr size_t kLargeBand = 96 << 10, kSmallBand = 4 << 10;
 
@@ -674,9 +672,12 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
   if (sizes.channels * sizes.filters * sizes.plane() == 0) return false;
   // Each part of the bands has sums of its own, so the parts don't depend on the threads.
   const Layout l = ForwardLayout(sizes, 1);
-  // Summing up the lanes of a product takes as long as some vectors.
-  const bool is_fast = l.filters <= kFewFilters && l.RowSize(l.lines) >= 12 * kLanes;
-  if (!(l.filters <= 2 || is_fast) || l.Cost() > CostOfUnfolding(sizes)) return false;
+  // Summing up the lanes of a product takes as long as some ten vectors, and unfolding even longer
+  // than for a result.
+  const size_t at_once = l.filters <= 2 ? 1 : kGradients;
+  const double cost =
+      1.5 * l.bands * (l.RowSize(l.lines) + 10 * kLanes) * DivideUp(l.filters, at_once) * at_once;
+  if (cost > (1.5 * l.filters + 64) * l.y.out * l.x.out) return false;
   const size_t size = sizes.filters * l.rows, bands_of_image = l.z.out * l.bands;
   const size_t all_bands = l.images * bands_of_image, threads = kestro::MaxThreads();
   // Those sums shall take no more room than the data.
@@ -706,7 +707,7 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
       for (size_t channel = begin; channel < end; channel += l.chunk) {
         const size_t channels = std::min(l.chunk, end - channel);
         bands.Copy(band, channel, channels, data, copy);
-        const auto add_products = l.filters <= 2 ? AddProducts<1> : AddProducts<kGradients>;
+        const auto add_products = at_once == 1 ? AddProducts<1> : AddProducts<kGradients>;
         add_products(l, band, channel, channels, bands.offsets(), copy, out_grad,
                      copy + l.ChunkSize(), sums);
       }
