@@ -290,7 +290,7 @@ class Unfolding : public ConvolutionSizes {
     for (size_t i = lines.begin; i < lines.end; ++i, tile += along.size()) {
       const Line line = LineAt(i);
       clear(width, line.x);
-      if (axes[0].in > 1) clear(width * axes[1].in, line.y * width);
+      if (axes[0].in > 1 || line.z != 0) clear(width * axes[1].in, line.y * width);
     }
   }
 
