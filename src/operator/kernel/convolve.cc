@@ -26,6 +26,9 @@ constexpr size_t kFilters = 256;
  *  must not change the result. */
 constexpr size_t kTasks = 32;
 
+/*! \brief Elements that sums in parts may take, beside those of the result. */
+constexpr size_t kMostSums = 8 << 20;
+
 struct Range {
   size_t begin, end;
   size_t size() const { return end - begin; }
@@ -438,8 +441,10 @@ void ConvolveDataGradient(const ConvolutionSizes& sizes, const T* out_grad, cons
                                    DivideUp(kRows, taps));
   const Cut filters = {u.group_filters, DivideUp(u.group_filters, kFilters)};
   const size_t blocks = images.parts * u.groups * channels.parts;
-  const size_t parts = PartsOfSums(blocks, DivideUp(u.positions, kColumns));
-  const size_t size = u.images * u.channels * plane, sums_size = parts == 1 ? 0 : parts * size;
+  const size_t size = u.images * u.channels * plane;
+  const size_t parts = PartsOfSums(
+      blocks, std::min(DivideUp(u.positions, kColumns), kMostSums / std::max<size_t>(size, 1)));
+  const size_t sums_size = parts == 1 ? 0 : parts * size;
   const size_t space_size = (kRows + kFilters) * kColumns;
   T* const sums = resource.get_space<T>(kestro::MaxThreads() * space_size + sums_size);
 

@@ -1,7 +1,8 @@
 // A thread copies a band of lines into its cache, laid out so that each weight meets one run of
 // memory: with the zeros of the padding between the lines, and with a stride of n as n planes that
 // hold every nth cell. The results for all lines are then one long row, a sum of moved runs, which
-// is computed in registers. What that row has between the lines is thrown away.
+// is computed in registers. What that row has between the lines is thrown away. In a volume, the
+// planes that a result needs are copied as if they were more channels.
 #include "operator/kernel/convolve_direct.h"
 
 #include <kestro/parallel.h>
@@ -33,6 +34,9 @@ constexpr size_t kGradients = kRegisters / 10;
 /*! \brief Floats of a band in the second cache of a core, and in the first. */
 constexpr size_t kLargeBand = 96 << 10, kSmallBand = 4 << 10;
 
+/*! \brief Floats of the largest arrays that are worth moving: those that several caches hold. */
+constexpr size_t kMostMoved = 8 << 20;
+/*! \brief The cost of what shall not be done. */
 constexpr double kNever = std::numeric_limits<double>::infinity();
 
 size_t WholeVectors(size_t floats) { return DivideUp(floats, kLanes) * kLanes; }
@@ -228,12 +232,11 @@ struct Layout {
    * in a build for any processor, the BLAS multiplies faster.
    */
   double Cost() const {
+    if ((kLanes < 8 && !alone) || ResultsSize() > 16 * kLargeBand) return kNever;
     double taps = 0;
     for (ptrdiff_t depth = 0; depth < z.out; ++depth) taps += BandAt(depth * bands).taps;
     return taps * y.kernel * x.kernel * images * bands * RowSize(lines) * channels * blocks *
-           (alone         ? 2
-            : kLanes >= 8 ? kFilters
-                          : kNever);
+           (alone ? 2 : kFilters);
   }
 };
 
@@ -567,7 +570,7 @@ bool ChooseWay(const ConvolutionSizes& s, double (*cost_of)(const ConvolutionSiz
     // Moving an element takes as long as some hundred products.
     const size_t size = s.images * (from_size + to_size);
     const ConvolutionSizes turned = PutImagesLast(s);
-    if (cost_of(turned) + 100. * size / s.groups < least) {
+    if (size <= kMostMoved && cost_of(turned) + 100. * size / s.groups < least) {
       float* const turned_from =
           static_cast<float*>(resource.get_host_space_internal(size * sizeof(float)));
       float* const turned_to = turned_from + s.images * from_size;

@@ -1,6 +1,6 @@
 /*!
  * \file convolve_direct.h
- * \brief The passes of convolve.h without unfolding, for float32 and one or two axes.
+ * \brief The passes of convolve.h without unfolding, for float32.
  *
  * Each returns false, and does nothing, for sizes at which unfolding is faster. So does the
  * gradient of the weights if it comes upon a NaN.
