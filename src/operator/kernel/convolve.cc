@@ -5,6 +5,7 @@
 #include <vexil/reduce.h>
 
 #include <algorithm>
+#include <vector>
 
 #include "operator/kernel/convolve_direct.h"
 
@@ -224,6 +225,38 @@ class Unfolding : public ConvolutionSizes {
             cell(index / places[2], 1), cell(index, 2)};
   }
 
+  /*! \brief Places of one channel or image that belong to every step-th element from `element` on.
+   */
+  struct Run {
+    size_t begin, end, element;
+  };
+  /*! \brief Finds the runs of a line among places [from, to). */
+  void FindRuns(const Line& line, size_t from, size_t to, std::vector<Run>* runs) const {
+    const auto& [z, y, x] = axes;
+    const auto& [stride, places, steps] = along_;
+    const auto add = [&](ptrdiff_t begin, ptrdiff_t end, size_t element) {
+      if (begin < end) runs->push_back({size_t(begin), size_t(end), element});
+    };
+    runs->clear();
+    if (is_moved_image_) {
+      const ptrdiff_t offset = (line.z * y.in + line.y) * x.in + line.x;
+      const ptrdiff_t begin = std::max<ptrdiff_t>(from, -offset);
+      return add(begin, std::min<ptrdiff_t>(to, plane_ - offset), begin + offset);
+    }
+    // The places of a row of cells that exist.
+    const size_t step = steps[2], first = line.x >= 0 ? 0 : DivideUp(-line.x, step);
+    const size_t last = line.x >= ptrdiff_t(x.in) ? 0 : DivideUp(x.in - line.x, step);
+    for (size_t row = from / places[2]; row * places[2] < to; ++row) {
+      const size_t start = row * places[2], begin = std::max(start + first, from);
+      const size_t in_y = row % places[1] * steps[1] + line.y;
+      const size_t in_z = row / places[1] * steps[0] + line.z;
+      if (in_y < y.in && in_z < z.in) {
+        add(begin, std::min(start + std::min(last, places[2]), to),
+            (in_z * y.in + in_y) * x.in + (begin - start) * step + line.x);
+      }
+    }
+  }
+
   /*!
    * \brief Calls body(place, element, length) for the runs of a tile that lie in the image.
    *
@@ -232,43 +265,23 @@ class Unfolding : public ConvolutionSizes {
   template <typename F>
   void ForEachRun(size_t group, const Range& rows, const Range& columns, F&& body) const {
     const Range &lines = turned_ ? columns : rows, &along = turned_ ? rows : columns;
-    const auto& [z, y, x] = axes;
-    const auto& [stride, places, steps] = along_;
-    const size_t all = along_.all(), step = steps[2];
+    const size_t all = along_.all(), first = along.begin % all;
+    const bool is_one = first + along.size() <= all;
+    std::vector<Run> runs;
     size_t place = 0;
     for (size_t i = lines.begin; i < lines.end; ++i) {
       const Line line = LineAt(i);
-      size_t base = line.base + group * group_channels * plane_ + along.begin / all * stride;
-      // One channel or image at a time.
+      FindRuns(line, is_one ? first : 0, is_one ? first + along.size() : all, &runs);
+      // The runs are the same for each channel or image.
+      size_t base = line.base + group * group_channels * plane_ + along.begin / all * along_.stride;
       const size_t line_end = place + along.size();
-      for (size_t from = along.begin % all; place < line_end; from = 0, base += stride) {
+      for (size_t from = first; place < line_end; from = 0, base += along_.stride) {
         const size_t to = std::min(all, from + line_end - place);
-        const auto call = [&](size_t begin, size_t end, size_t element) {
-          if (begin < end) body(place + begin - from, base + element, end - begin);
-        };
-        if (is_moved_image_) {
-          const ptrdiff_t offset = (line.z * y.in + line.y) * x.in + line.x;
-          const ptrdiff_t begin = std::max<ptrdiff_t>(from, -offset);
-          const ptrdiff_t end = std::min<ptrdiff_t>(to, plane_ - offset);
-          if (begin < end) call(begin, end, begin + offset);
-        } else {
-          // The places of a row of cells that exist.
-          const size_t first = line.x >= 0 ? 0 : DivideUp(-line.x, step);
-          const size_t last = line.x >= ptrdiff_t(x.in) ? 0 : DivideUp(x.in - line.x, step);
-          size_t start = from / places[2];
-          size_t place_y = start % places[1], place_z = start / places[1];
-          for (start *= places[2]; start < to; start += places[2]) {
-            const size_t in_y = place_y * steps[1] + line.y, in_z = place_z * steps[0] + line.z;
-            const size_t begin = std::max(start + first, from);
-            const size_t end = std::min(start + std::min(last, places[2]), to);
-            if (in_y < y.in && in_z < z.in) {
-              call(begin, end, (in_z * y.in + in_y) * x.in + (begin - start) * step + line.x);
-            }
-            if (++place_y == places[1]) {
-              place_y = 0;
-              ++place_z;
-            }
-          }
+        for (const Run& run : runs) {
+          const size_t begin = std::max(run.begin, from), end = std::min(run.end, to);
+          if (begin >= end) continue;
+          body(place + begin - from, base + run.element + (begin - run.begin) * along_.steps[2],
+               end - begin);
         }
         place += to - from;
       }

@@ -36,6 +36,8 @@ constexpr size_t kLargeBand = 96 << 10, kSmallBand = 4 << 10;
 
 /*! \brief Floats of the largest arrays that are worth moving: those that several caches hold. */
 constexpr size_t kMostMoved = 8 << 20;
+/*! \brief Results of a line that is not worth a run of its own in the gradient of weights. */
+constexpr ptrdiff_t kShortLine = 8;
 /*! \brief The cost of what shall not be done. */
 constexpr double kNever = std::numeric_limits<double>::infinity();
 
@@ -546,7 +548,13 @@ void Turn(bool add, size_t rows, size_t columns, const float* from, float* to) {
   vexil::Map<vexil::op::identity>(add, rows * columns, to, vexil::Strided<float>{from, positions});
 }
 
-/*! \brief The same convolution of arrays whose last axis is the images. */
+/*! \brief Whether many small images can become one with long lines, in which they are the last
+ * axis. */
+bool CanPutImagesLast(const ConvolutionSizes& s) {
+  const auto& [z, y, x] = s.axes;
+  return s.images > 1 && z.in == 1 && z.kernel == 1 && z.pad == 0 && y.pad + x.pad > 0 &&
+         s.images * (s.channels * s.plane() + s.filters * s.positions()) <= kMostMoved;
+}
 ConvolutionSizes PutImagesLast(ConvolutionSizes sizes) {
   auto& [z, y, x] = sizes.axes;
   z = y, y = x, x = {sizes.images, sizes.images};
@@ -565,12 +573,11 @@ bool ChooseWay(const ConvolutionSizes& s, double (*cost_of)(const ConvolutionSiz
                const Resource& resource, F&& pass) {
   if (s.channels * s.filters * s.plane() == 0) return false;
   const double cost = cost_of(s), least = std::min(cost, CostOfUnfolding(s));
-  const auto& [z, y, x] = s.axes;
-  if (s.images > 1 && z.in == 1 && z.kernel == 1 && z.pad == 0 && y.pad + x.pad > 0) {
+  if (CanPutImagesLast(s)) {
     // Moving an element takes as long as some hundred products.
     const size_t size = s.images * (from_size + to_size);
     const ConvolutionSizes turned = PutImagesLast(s);
-    if (size <= kMostMoved && cost_of(turned) + 100. * size / s.groups < least) {
+    if (cost_of(turned) + 100. * size / s.groups < least) {
       float* const turned_from =
           static_cast<float*>(resource.get_host_space_internal(size * sizeof(float)));
       float* const turned_to = turned_from + s.images * from_size;
@@ -680,7 +687,19 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
   const size_t at_once = l.filters <= 2 ? 1 : kGradients;
   const double cost =
       1.5 * l.bands * (l.RowSize(l.lines) + 10 * kLanes) * DivideUp(l.filters, at_once) * at_once;
-  if (cost > (1.5 * l.filters + 64) * l.y.out * l.x.out) return false;
+  if (cost > (1.5 * l.filters + 64) * l.y.out * l.x.out) {
+    if (!CanPutImagesLast(sizes) || l.x.out >= kShortLine) return false;
+    const size_t data_size = sizes.channels * sizes.plane();
+    const size_t grad_size = sizes.filters * sizes.positions();
+    float* const turned_data = static_cast<float*>(
+        resource.get_host_space_internal(sizes.images * (data_size + grad_size) * sizeof(float)));
+    float* const turned_grad = turned_data + sizes.images * data_size;
+    Turn(false, sizes.images, data_size, data, turned_data);
+    Turn(false, sizes.images, grad_size, out_grad, turned_grad);
+    op::ConvolveWeightGradient<float>(PutImagesLast(sizes), turned_grad, turned_data, add,
+                                      weight_grad, resource);
+    return true;
+  }
   const size_t size = sizes.filters * l.rows, bands_of_image = l.z.out * l.bands;
   const size_t all_bands = l.images * bands_of_image, threads = kestro::MaxThreads();
   // Those sums shall take no more room than the data.
