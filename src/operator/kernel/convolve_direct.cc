@@ -38,6 +38,8 @@ constexpr size_t kLargeBand = 96 << 10, kSmallBand = 4 << 10;
 constexpr size_t kMostMoved = 8 << 20;
 /*! \brief Results of a line that is not worth a run of its own in the gradient of weights. */
 constexpr ptrdiff_t kShortLine = 8;
+/*! \brief Moving a float takes as long as so many products. */
+constexpr double kMoving = 300;
 /*! \brief The cost of what shall not be done. */
 constexpr double kNever = std::numeric_limits<double>::infinity();
 
@@ -506,13 +508,14 @@ void ForEachPhase(const ConvolutionSizes& s, size_t threads, F&& body) {
                 threads));
   }
 }
-double CostOfBackward(const ConvolutionSizes& sizes) {
-  double cost = 0;
+double CostOfBackward(const ConvolutionSizes& s) {
+  // The weights are turned first.
+  double cost = kMoving * (s.filters / s.groups) * (s.channels / s.groups) * s.taps();
   // Each phase is a pass over the whole gradient.
-  for (const ConvolutionAxis& axis : sizes.axes) {
+  for (const ConvolutionAxis& axis : s.axes) {
     if (axis.stride > std::min<size_t>(axis.in, 2)) return kNever;
   }
-  ForEachPhase(sizes, 1,
+  ForEachPhase(s, 1,
                [&](const Axis&, const Axis&, const Axis&, const Layout& l) { cost += l.Cost(); });
   return cost;
 }
@@ -574,10 +577,9 @@ bool ChooseWay(const ConvolutionSizes& s, double (*cost_of)(const ConvolutionSiz
   if (s.channels * s.filters * s.plane() == 0) return false;
   const double cost = cost_of(s), least = std::min(cost, CostOfUnfolding(s));
   if (CanPutImagesLast(s)) {
-    // Moving an element takes as long as some hundred products.
     const size_t size = s.images * (from_size + to_size);
     const ConvolutionSizes turned = PutImagesLast(s);
-    if (cost_of(turned) + 100. * size / s.groups < least) {
+    if (cost_of(turned) + kMoving * size / s.groups < least) {
       float* const turned_from =
           static_cast<float*>(resource.get_host_space_internal(size * sizeof(float)));
       float* const turned_to = turned_from + s.images * from_size;
