@@ -172,6 +172,8 @@ struct Layout {
   size_t chunk;
   /*! \brief Where bands are few, several tasks share the filters of each. */
   size_t shares;
+  /*! \brief As many tasks could share the work, if there were threads for them. */
+  size_t most_tasks;
 
   /*! \brief Makes bands that fit into the cache, and that some threads can share evenly. */
   Layout(const Axis& z, const Axis& y, const Axis& x, size_t images, size_t groups, size_t channels,
@@ -190,6 +192,7 @@ struct Layout {
       bands = std::max(bands, std::min(DivideUp(bands, even) * even, y.out / least_lines));
     }
     lines = DivideUp(y.out, bands);
+    most_tasks = images * groups * z.out * std::max(bands, y.out / least_lines) * blocks;
     const size_t cells = std::max<size_t>(planes, 1) * (lines + halo) * pitch;
     chunk = channels * cells <= 4 * kLargeBand
                 ? channels
@@ -233,14 +236,14 @@ struct Layout {
    * \brief The products of all channels and filters of a group, with those that are thrown away.
    *
    * A filter alone counts twice, since it takes as long as two of a block. With short vectors, as
-   * in a build for any processor, the BLAS multiplies faster.
+   * in a build for any processor, the BLAS multiplies faster. Few tasks leave threads idle.
    */
   double Cost() const {
     if ((kLanes < 8 && !alone) || ResultsSize() > 16 * kLargeBand) return kNever;
     double taps = 0;
     for (ptrdiff_t depth = 0; depth < z.out; ++depth) taps += BandAt(depth * bands).taps;
     return taps * y.kernel * x.kernel * images * bands * RowSize(lines) * channels * blocks *
-           (alone ? 2 : kFilters);
+           (alone ? 2 : kFilters) * std::max(1., 8. / most_tasks);
   }
 };
 
