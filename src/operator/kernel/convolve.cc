@@ -507,7 +507,7 @@ void ConvolveWeightGradient(const ConvolutionSizes& sizes, const T* out_grad, co
   const Unfolding u(sizes);
   const Cut rows = {u.rows, DivideUp(u.rows, kRows)};
   const Cut filters = {u.group_filters, DivideUp(u.group_filters, kFilters)};
-  const Cut columns = CutForTasks(u.columns, 1, kColumns / 4, kColumns);
+  const Cut columns = CutForTasks(u.columns, 1, kColumns / 2, kColumns);
   const size_t blocks = rows.parts * u.groups * filters.parts;
   const Cut tiles = {columns.parts, PartsOfSums(blocks, columns.parts)};
   const size_t space_size = (kRows + kFilters) * columns.largest();

@@ -242,8 +242,11 @@ struct Layout {
     if ((kLanes < 8 && !alone) || ResultsSize() > 16 * kLargeBand) return kNever;
     double taps = 0;
     for (ptrdiff_t depth = 0; depth < z.out; ++depth) taps += BandAt(depth * bands).taps;
-    return taps * y.kernel * x.kernel * images * bands * RowSize(lines) * channels * blocks *
-           (alone ? 2 : kFilters) * std::max(1., 8. / most_tasks);
+    // Copying a cell takes as long as some dozen products.
+    const double products =
+        taps * y.kernel * x.kernel * RowSize(lines) * blocks * (alone ? 2 : kFilters);
+    const double copying = 32. * z.out * planes * PlaneSize();
+    return (products + copying) * images * bands * channels * std::max(1., 8. / most_tasks);
   }
 };
 
