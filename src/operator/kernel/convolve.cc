@@ -43,8 +43,7 @@ struct Cut {
   Range operator[](size_t part) const { return {count * part / parts, count * (part + 1) / parts}; }
 };
 
-/*! \brief Cuts for as many tasks as are wanted, if `others` is how many the rest of the work has.
- */
+/*! \brief Cuts for as many tasks as are wanted, where the rest of the work has `others`. */
 Cut CutForTasks(size_t count, size_t others, size_t least, size_t most) {
   return {count, DivideUp(count, std::clamp(count * others / kTasks, least, most))};
 }
@@ -74,8 +73,7 @@ void Multiply(const Matrix<const T>& a, const Matrix<const T>& b, bool add, cons
               add, c.data, c.stride);
 }
 
-/*! \brief Joins neighbours if the kernel takes all cells of the inner one together, or each alone.
- */
+/*! \brief Joins neighbours if the kernel takes the inner one's cells all at once, or one by one. */
 bool Join(ConvolutionAxis* outer, const ConvolutionAxis& inner) {
   const auto [in, out, kernel, stride, dilate, pad] = *outer;
   const size_t n = inner.in;

@@ -557,8 +557,7 @@ void Turn(bool add, size_t rows, size_t columns, const float* from, float* to) {
   vexil::Map<vexil::op::identity>(add, rows * columns, to, vexil::Strided<float>{from, positions});
 }
 
-/*! \brief Whether many small images can become one with long lines, in which they are the last
- * axis. */
+/*! \brief Whether many images can become one with long lines, in which they are the last axis. */
 bool CanPutImagesLast(const ConvolutionSizes& s) {
   const auto& [z, y, x] = s.axes;
   return s.images > 1 && z.in == 1 && z.kernel == 1 && z.pad == 0 && y.pad + x.pad > 0 &&
