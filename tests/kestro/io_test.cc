@@ -3,6 +3,7 @@
 #include <kestro/iostream.h>
 #include <kestro/memory_io.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <cstdint>
@@ -142,6 +143,12 @@ TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   namespace fs = std::filesystem;
   const TempDir dir;
   const std::string path = dir.Write("file", "old"), link = dir / "link";
+  // Lets user 1234 write, too, where the file system knows of such lists.
+  const char* const kAccessList = "system.posix_acl_access";
+  const uint32_t list[] = {2,   6 << 16 | 1,  ~0U, 6 << 16 | 2, 1234, 4 << 16 | 4,
+                           ~0U, 6 << 16 | 16, ~0U, 32,          ~0U};
+  const ssize_t list_size =
+      setxattr(path.c_str(), kAccessList, list, sizeof(list), 0) == 0 ? sizeof(list) : -1;
   fs::permissions(path, fs::perms::owner_all);
   fs::create_symlink("file", link);
   Stream::Replace(link)->Write("lost", 4);
@@ -155,6 +162,7 @@ TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   EXPECT_EQ(ReadFile(path), "2nd");
   EXPECT_TRUE(fs::is_symlink(link));
   EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_all);
+  EXPECT_EQ(getxattr(path.c_str(), kAccessList, nullptr, 0), list_size);
   EXPECT_EQ(std::distance(fs::directory_iterator(dir / ""), {}), 2);
 }
 

@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <kestro/logging.h>
 #include <sys/stat.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include <atomic>
@@ -87,6 +88,14 @@ bool IsReplaceable(const std::string& name, const struct statx& file) {
          !(file.stx_attributes & STATX_ATTR_MOUNT_ROOT) && eaccess(name.c_str(), W_OK) == 0;
 }
 
+/*! \brief Gives an open file the list of further users and groups that another may have. */
+bool CopyAccessList(const std::string& from, int to) {
+  constexpr char kAttribute[] = "system.posix_acl_access";
+  char list[4096];
+  const ssize_t size = getxattr(from.c_str(), kAttribute, list, sizeof(list));
+  return size == -1 ? errno != ERANGE : fsetxattr(to, kAttribute, list, size, 0) == 0;
+}
+
 /*! \brief Where links lead, also if no file is there; nothing if it is to an open file. */
 std::filesystem::path FollowLinks(std::filesystem::path path) {
   for (std::filesystem::file_status link; is_symlink(link = symlink_status(path));) {
@@ -168,8 +177,9 @@ class LocalFileSystem : public FileSystem {
     }
     auto stream = std::make_unique<ReplacingStream>(fp, temporary, target);
     // Whoever could read or write the old file can do so with the new one, or it stays.
-    if (exists && (fchown(fileno(fp), old.stx_uid, old.stx_gid) != 0 ||
-                   fchmod(fileno(fp), old.stx_mode & 07777) != 0)) {
+    if (exists &&
+        (fchown(fileno(fp), old.stx_uid, old.stx_gid) != 0 ||
+         fchmod(fileno(fp), old.stx_mode & 07777) != 0 || !CopyAccessList(target, fileno(fp)))) {
       return in_place();
     }
     return stream;
