@@ -39,6 +39,9 @@ QVDataIterHandle OpenRows(const std::string& path) {
 }  // namespace
 
 TEST(ForkedProcess, ComputesWhateverTheThreadsOfItsParentWereDoing) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "a forked process may find the sanitizer's own allocator locked";
+#endif
   const TempDir dir;
   const std::string rows = dir.Write("rows", "1\n2\n");
   const Array x({2}, {1, 2});
