@@ -87,10 +87,7 @@ void ThreadedVar::ForgetAncestors() {
   // While a write was running, it may have been changing these.
   if (writing_) new (&spoiled) Spoiled{{}, false};
   // The queue begins with a write.
-  if (writing_ || first_ != nullptr) {
-    spoiled.failures.push_back(std::make_shared<Failure>(
-        "This was still to be computed when the process forked, which a forked process cannot do"));
-  }
+  if (writing_ || first_ != nullptr) spoiled.failures.push_back(cut_off);
   writing_ = false;
   running_reads_ = 0;
   first_ = last_ = nullptr;
@@ -438,6 +435,8 @@ void ThreadedEngine::Stop() {
 
 void ThreadedEngine::ForgetThreads() {
   ForgetWorkers();
+  ThreadedVar::cut_off = std::make_shared<Failure>(
+      "This was still to be computed when the process forked, which a forked process cannot do");
   completed_ = pushed_.load();
   sleeping_waiters_ = waiters_ = 0;
   new (&sleep_mutex_) std::mutex;

@@ -78,7 +78,7 @@ TEST(ForkedProcess, ComputesWhateverTheThreadsOfItsParentWereDoing) {
 TEST(ForkedProcess, IsToldWhatCannotGoOn) {
   const TempDir dir;
   const Owner iter(OpenRows(dir.Write("rows", "1\n2\n")), {QVDataIterFree});
-  const Array x({2}, {1, 2}), y({2}, {0, 0});
+  const Array x({2}, {1, 2}), y({2}, {0, 0}), z({2}, {0, 0});
   quorvel::Engine* const engine = quorvel::Engine::Get();
   const bool computes_at_once = quorvel::engine::IsNaive(*engine);
   std::promise<void> forked;
@@ -87,6 +87,7 @@ TEST(ForkedProcess, IsToldWhatCannotGoOn) {
                      {static_cast<quorvel::NDArray*>(QVNDArrayHandle(x))->var()});
   }
   EXPECT_OK(InvokeInto("square", {x}, y));
+  EXPECT_OK(InvokeInto("square", {y}, z));
   ExpectInFork([&] {
     int more;
     EXPECT_FAILS(QVDataIterNext(iter.get(), &more), "was made before this process was forked");
@@ -97,7 +98,8 @@ TEST(ForkedProcess, IsToldWhatCannotGoOn) {
     }
     EXPECT_OK(InvokeInto("_ones", {}, x, {{"shape", "(2,)"}}));
     EXPECT_OK(InvokeInto("square", {x}, y));
-    EXPECT_THAT(y.values(), ElementsAre(1, 1));
+    EXPECT_OK(InvokeInto("square", {y}, z));
+    EXPECT_THAT(z.values(), ElementsAre(1, 1));
   });
   forked.set_value();
   EXPECT_THAT(y.values(), ElementsAre(1, 4));
