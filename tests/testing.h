@@ -85,6 +85,9 @@ class FullDisk {
 /*! \brief Expects a function to do well in a forked process, which then exits. */
 template <typename F>
 void ExpectInFork(const F& function) {
+#ifdef __SANITIZE_THREAD__
+  return;  // The sanitizer takes new threads of the child for those of its parent.
+#endif
   const pid_t child = fork();
   if (child == 0) {
     alarm(60);

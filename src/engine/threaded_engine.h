@@ -47,7 +47,7 @@ class ThreadedVar : public Var {
   /*! \brief Belongs to the operation that writes the variable; readers may look at it. */
   Spoiled spoiled;
   /*! \brief In a forked process: the one failure of all that was cut off, which a wait tells. */
-  static inline std::shared_ptr<Failure> cut_off;
+  static inline auto& cut_off = *new std::shared_ptr<Failure>;
 
  private:
   /*! \brief Frees a variable from the operations that a fork has cut off. Expects the lock. */
