@@ -74,7 +74,9 @@ struct AtFork {
   static void Begin() {
     ++generation;
     std::for_each(Get().locks.begin(), Get().locks.end(), Unlock);
-    // It remembers its owner by a number that the thread has only in the parent.
+    // It remembers its owner by a number that the thread has only in the parent. So this fails, and
+    // only tells the thread sanitizer.
+    pthread_mutex_unlock(&outermost);
     outermost = PTHREAD_RECURSIVE_MUTEX_INITIALIZER_NP;
     for (void (*function)() : Get().functions) function();
   }
