@@ -1,8 +1,18 @@
-// A thread copies a band of lines into its cache, laid out so that each weight meets one run of
-// memory: with the zeros of the padding between the lines, and with a stride of n as n planes that
-// hold every nth cell. The results for all lines are then one long row, a sum of moved runs, which
-// is computed in registers. What that row has between the lines is thrown away. In a volume, the
-// planes that a result needs are copied as if they were more channels.
+// Floats are convolved in one of three ways:
+// - They are unfolded, in convolve.cc. This is best for kernels that are as wide as the image,
+//   and for the gradients of large strides.
+// - Kernels slide over bands, which is most of this file.
+// - Many tiny images, which are mostly padding, first become one with long lines: PutImagesLast.
+// ChooseWay takes the cheapest, which is mostly the one with the fewest products: those with
+// padding count, and those that are thrown away. The gradient of the weights has the first two
+// ways, and chooses by itself.
+//
+// To slide, a thread copies a band of lines into its cache, laid out so that each weight meets one
+// run of memory: with the zeros of the padding between the lines, and with a stride of n as n
+// planes that hold every nth cell. The results for all lines are then one long row, a sum of moved
+// runs, which is computed in registers. What that row has between the lines is thrown away. In a
+// volume, the planes that a result needs are copied as if they were more channels. Channels that
+// don't fit into the cache take turns.
 #include "operator/kernel/convolve_direct.h"
 
 #include <kestro/parallel.h>
@@ -36,8 +46,6 @@ constexpr size_t kLargeBand = 96 << 10, kSmallBand = 4 << 10;
 
 /*! \brief Floats of the largest arrays that are worth moving: those that several caches hold. */
 constexpr size_t kMostMoved = 8 << 20;
-/*! \brief Results of a line that is not worth a run of its own in the gradient of weights. */
-constexpr ptrdiff_t kShortLine = 8;
 /*! \brief Moving a float takes as long as so many products. */
 constexpr double kMoving = 300;
 /*! \brief The cost of what shall not be done. */
@@ -172,8 +180,6 @@ struct Layout {
   size_t chunk;
   /*! \brief Where bands are few, several tasks share the filters of each. */
   size_t shares;
-  /*! \brief As many tasks could share the work, if there were threads for them. */
-  size_t most_tasks;
 
   /*! \brief Makes bands that fit into the cache, and that some threads can share evenly. */
   Layout(const Axis& z, const Axis& y, const Axis& x, size_t images, size_t groups, size_t channels,
@@ -192,7 +198,6 @@ struct Layout {
       bands = std::max(bands, std::min(DivideUp(bands, even) * even, y.out / least_lines));
     }
     lines = DivideUp(y.out, bands);
-    most_tasks = images * groups * z.out * std::max(bands, y.out / least_lines) * blocks;
     const size_t cells = std::max<size_t>(planes, 1) * (lines + halo) * pitch;
     chunk = channels * cells <= 4 * kLargeBand
                 ? channels
@@ -236,17 +241,15 @@ struct Layout {
    * \brief The products of all channels and filters of a group, with those that are thrown away.
    *
    * A filter alone counts twice, since it takes as long as two of a block. With short vectors, as
-   * in a build for any processor, the BLAS multiplies faster. Few tasks leave threads idle.
+   * in a build for any processor, the BLAS multiplies faster. Results of all filters at once, which
+   * chunks of channels need, may take too much memory.
    */
   double Cost() const {
     if ((kLanes < 8 && !alone) || ResultsSize() > 16 * kLargeBand) return kNever;
     double taps = 0;
     for (ptrdiff_t depth = 0; depth < z.out; ++depth) taps += BandAt(depth * bands).taps;
-    // Copying a cell takes as long as some dozen products.
-    const double products =
-        taps * y.kernel * x.kernel * RowSize(lines) * blocks * (alone ? 2 : kFilters);
-    const double copying = 32. * z.out * planes * PlaneSize();
-    return (products + copying) * images * bands * channels * std::max(1., 8. / most_tasks);
+    return taps * y.kernel * x.kernel * RowSize(lines) * blocks * (alone ? 2 : kFilters) * images *
+           bands * channels;
   }
 };
 
@@ -515,12 +518,11 @@ void ForEachPhase(const ConvolutionSizes& s, size_t threads, F&& body) {
   }
 }
 double CostOfBackward(const ConvolutionSizes& s) {
-  // The weights are turned first.
-  double cost = kMoving * (s.filters / s.groups) * (s.channels / s.groups) * s.taps();
   // Each phase is a pass over the whole gradient.
   for (const ConvolutionAxis& axis : s.axes) {
     if (axis.stride > std::min<size_t>(axis.in, 2)) return kNever;
   }
+  double cost = 0;
   ForEachPhase(s, 1,
                [&](const Axis&, const Axis&, const Axis&, const Layout& l) { cost += l.Cost(); });
   return cost;
@@ -570,11 +572,7 @@ ConvolutionSizes PutImagesLast(ConvolutionSizes sizes) {
   return sizes;
 }
 
-/*!
- * \brief The fastest way of a pass: pass(sizes, from, to) slides over arrays.
- *
- * Many tiny images, which are mostly padding, become one with long lines.
- */
+/*! \brief Runs pass(sizes, from, add, to), which slides, unless unfolding costs less. */
 template <typename F>
 bool ChooseWay(const ConvolutionSizes& s, double (*cost_of)(const ConvolutionSizes&),
                const float* from, size_t from_size, bool add, float* to, size_t to_size,
@@ -694,19 +692,7 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
   const size_t at_once = l.filters <= 2 ? 1 : kGradients;
   const double cost =
       1.5 * l.bands * (l.RowSize(l.lines) + 10 * kLanes) * DivideUp(l.filters, at_once) * at_once;
-  if (cost > (1.5 * l.filters + 64) * l.y.out * l.x.out) {
-    if (!CanPutImagesLast(sizes) || l.x.out >= kShortLine) return false;
-    const size_t data_size = sizes.channels * sizes.plane();
-    const size_t grad_size = sizes.filters * sizes.positions();
-    float* const turned_data = static_cast<float*>(
-        resource.get_host_space_internal(sizes.images * (data_size + grad_size) * sizeof(float)));
-    float* const turned_grad = turned_data + sizes.images * data_size;
-    Turn(false, sizes.images, data_size, data, turned_data);
-    Turn(false, sizes.images, grad_size, out_grad, turned_grad);
-    op::ConvolveWeightGradient<float>(PutImagesLast(sizes), turned_grad, turned_data, add,
-                                      weight_grad, resource);
-    return true;
-  }
+  if (cost > (1.5 * l.filters + 64) * l.y.out * l.x.out) return false;
   const size_t size = sizes.filters * l.rows, bands_of_image = l.z.out * l.bands;
   const size_t all_bands = l.images * bands_of_image, threads = kestro::MaxThreads();
   // Those sums shall take no more room than the data.
