@@ -240,15 +240,15 @@ struct Layout {
   /*!
    * \brief The products of all channels and filters of a group, with those that are thrown away.
    *
-   * A filter alone counts twice, since it takes as long as two of a block. With short vectors, as
-   * in a build for any processor, the BLAS multiplies faster. Results of all filters at once, which
-   * chunks of channels need, may take too much memory.
+   * A filter alone counts three times, since those of a block share the cells that they load. With
+   * short vectors, as in a build for any processor, the BLAS multiplies faster. Results of all
+   * filters at once, which chunks of channels need, may take too much memory.
    */
   double Cost() const {
     if ((kLanes < 8 && !alone) || ResultsSize() > 16 * kLargeBand) return kNever;
     double taps = 0;
     for (ptrdiff_t depth = 0; depth < z.out; ++depth) taps += BandAt(depth * bands).taps;
-    return taps * y.kernel * x.kernel * RowSize(lines) * blocks * (alone ? 2 : kFilters) * images *
+    return taps * y.kernel * x.kernel * RowSize(lines) * blocks * (alone ? 3 : kFilters) * images *
            bands * channels;
   }
 };
