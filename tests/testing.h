@@ -85,8 +85,10 @@ class FullDisk {
 /*! \brief Expects a function to do well in a forked process, which then exits. */
 template <typename F>
 void ExpectInFork(const F& function) {
-#ifdef __SANITIZE_THREAD__
-  return;  // The sanitizer takes new threads of the child for those of its parent.
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  // A forked process may find the allocator of the first locked by a thread that it does not have,
+  // and the second takes its threads for those of its parent.
+  return;
 #endif
   const pid_t child = fork();
   if (child == 0) {

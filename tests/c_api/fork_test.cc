@@ -1,5 +1,4 @@
 // Forked processes. All of this also runs with the other two engines.
-#include <kestro/process.h>
 #include <quorvel/ndarray.h>
 
 #include <atomic>
@@ -10,12 +9,6 @@
 #include "engine/engine_impl.h"
 
 using ::testing::ElementsAre;
-
-/*! \brief For the leak checker, to which everything would look lost that threads of the parent
- * held. */
-extern "C" __attribute__((visibility("default"))) int __lsan_is_turned_off() {
-  return kestro::generation != 1;
-}
 
 namespace {
 
@@ -39,9 +32,6 @@ QVDataIterHandle OpenRows(const std::string& path) {
 }  // namespace
 
 TEST(ForkedProcess, ComputesWhateverTheThreadsOfItsParentWereDoing) {
-#ifdef __SANITIZE_ADDRESS__
-  GTEST_SKIP() << "a forked process may find the sanitizer's own allocator locked";
-#endif
   const TempDir dir;
   const std::string rows = dir.Write("rows", "1\n2\n");
   const Array x({2}, {1, 2});
