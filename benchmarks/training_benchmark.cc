@@ -71,9 +71,9 @@ class Trainer {
       const QVNDArrayHandle inputs[] = {&args_[i], &grads_[i], &momenta_[i]};
       QVNDArrayHandle output = &args_[i], *outputs = &output;
       int count = 1;
-      CHECK_EQ(QVImperativeInvoke(const_cast<Op*>(update), 3, inputs, &count, &outputs, 2, keys,
-                                  values),
-               0);
+      CHECK_EQ(
+          QVImperativeInvoke(const_cast<Op*>(update), 3, inputs, &count, &outputs, 2, keys, values),
+          0);
     }
   }
 

@@ -66,9 +66,10 @@
  * Threads. Any thread may call any function at any time. A single symbol, executor, iterator, store
  * or file is used by one thread at a time; arrays may be shared freely.
  *
- * Forks. A forked process computes on threads of its own, and goes on with what its parent has made:
- * arrays, symbols, executors, stores. What was still queued or running when the process forked is
- * failed work there. A data iterator serves only the process that made it; others can free it.
+ * Forks. A forked process computes on threads of its own, and goes on with what its parent has
+ * made: arrays, symbols, executors, stores. What was still queued or running when the process
+ * forked is failed work there. A data iterator serves only the process that made it; others can
+ * free it.
  */
 #pragma once
 
