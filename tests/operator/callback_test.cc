@@ -90,7 +90,7 @@ struct Binding {
   std::vector<int> native_tags;
   /*! \brief The tables of "Custom" that have been filled and not yet released. */
   std::atomic<int> tables{0};
-  /*! \brief The lock of its language, which only `del` takes here. */
+  /*! \brief The lock of its language, which `del` and native passes take here. */
   std::recursive_mutex interpreter;
   bool describes = true, creates = true;
 
@@ -117,6 +117,7 @@ struct Binding {
   }
   static void NativePass(int size, float** data, int* ndims, unsigned** shapes, int* tags,
                          void* state) {
+    const std::lock_guard<std::recursive_mutex> lock(Of(state).interpreter);
     Of(state).native_tags.assign(tags, tags + size);
     const bool is_forward = size == 3;
     for (size_t i = 0; i < TShape(shapes[0], shapes[0] + ndims[0]).Size(); ++i) {
