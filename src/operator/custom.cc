@@ -7,7 +7,7 @@
 #include <chrono>
 #include <condition_variable>
 #include <ctime>
-#include <deque>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <queue>
@@ -141,7 +141,7 @@ class Crew {
 
   std::mutex mutex_;
   std::condition_variable called_;
-  std::deque<Tasks*> line_;
+  std::list<Tasks*> line_;
   /*! \brief Threads that have a task, and those that are free for an operator. */
   int working_ = 0, looking_ = 0;
   /*! \brief Whether there is any thread. */
