@@ -69,9 +69,6 @@ using FCreateLayerOp =
  *  its own nodes name as their first control dependency. */
 using TIsLayerOpBackward = bool;
 
-/*! \brief "TAlwaysStores": whether the operator stores its outputs even when asked to add them. */
-using TAlwaysStores = bool;
-
 /*!
  * \brief "TAcceptsEmptyInputs": whether the operator gives a meaning to an input without elements
  *  beside an output with elements, as a product over nothing does. Others are refused such arrays.

@@ -70,7 +70,7 @@ class OperatorProperty {
   virtual bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
                          std::vector<int>* aux_type) const;
 
-  /*! \brief See TAlwaysStores; it holds for both passes. */
+  /*! \brief Whether both passes store their results even when asked to add them. */
   virtual bool AlwaysStores() const { return false; }
   /*!
    * \brief Whether an argument has a gradient; a label has none. Backward passes zeros on for it

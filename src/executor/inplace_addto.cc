@@ -12,9 +12,8 @@ namespace {
 
 /*! \brief Whether a node stores its outputs even when it is asked to add them. */
 bool AlwaysStores(const zorbel::Node& node) {
-  static const auto& always_stores = zorbel::Op::GetAttr<TAlwaysStores>("TAlwaysStores");
   const OperatorProperty* layer = op::FindOpProperty(node.attrs);
-  return always_stores.get(node.attrs.op, false) || (layer != nullptr && layer->AlwaysStores());
+  return layer != nullptr && layer->AlwaysStores();
 }
 
 }  // namespace
