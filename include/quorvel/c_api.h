@@ -329,9 +329,10 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  *
  * Arithmetic. "_plus", "_minus", "_mul", "_div", "_power", "_maximum" and "_minimum" combine two
  * arrays of one shape, "_equal", "_not_equal", "_greater", "_greater_equal", "_lesser" and
- * "_lesser_equal" compare them and give 1 or 0. With "_scalar" behind its name, each takes an array
- * and a number, the parameter `scalar`. "_rminus_scalar", "_rdiv_scalar" and "_rpower_scalar" have
- * the number on the left.
+ * "_lesser_equal" compare them and give 1 or 0. With "_scalar" behind its name, each of these and
+ * "_hypot" takes an array and a number, the parameter `scalar`. "_rminus_scalar", "_rdiv_scalar"
+ * and
+ * "_rpower_scalar" have the number on the left.
  *
  * Choosing. "softmax" turns the values along `axis` (the last one) into probabilities,
  * "log_softmax" into their logarithms. "pick" takes data and an int32 array of indices, and gives
@@ -903,7 +904,8 @@ int QVDataIterCreateIter(QVDataIterCreator creator, uint32_t num_param, const ch
 int QVDataIterFree(QVDataIterHandle iter);
 
 /*!
- * \brief Starts a new pass, also after a failure. An iterator that shuffles takes a new order.
+ * \brief Starts a new pass, also after a failure. Shuffled records take a new order, MNISTIter
+ * keeps the one that it began with.
  *
  * If the last batch was filled up from the start of the data ("round_batch"), the new pass leaves
  * those instances out. A new pass before the end of the last one begins wherever the threads that
@@ -939,8 +941,8 @@ int QVDataIterGetData(QVDataIterHandle iter, QVNDArrayHandle* out);
 int QVDataIterGetLabel(QVDataIterHandle iter, QVNDArrayHandle* out);
 
 /*!
- * \brief Gives the positions that the current batch's instances have in the data; of images,
- *        the low 32 bits of their ids.
+ * \brief Gives the positions that the current batch's instances have in the data; of records, the
+ *        low 32 bits of their ids. MNISTIter gives zeros.
  * \param iter The iterator.
  * \param out_index Receives the positions, valid until the iterator moves on.
  * \param out_size Receives their number.
