@@ -240,7 +240,11 @@ int QVSymbolCreateFromFile(const char* fname, QVSymbolHandle* out) {
   return Guard([&] {
     const auto stream = kestro::Stream::Create(CHECK_NOTNULL(fname), "r");
     kestro::istream text(stream.get());
-    ReturnObject(LoadSymbol(std::string(std::istreambuf_iterator<char>(text), {})), out);
+    try {
+      ReturnObject(LoadSymbol(std::string(std::istreambuf_iterator<char>(text), {})), out);
+    } catch (const kestro::Error& error) {
+      throw kestro::Error(fname + (": " + std::string(error.what())));
+    }
   });
 }
 

@@ -8,6 +8,7 @@
 #include <unordered_map>
 
 #include "c_api/c_api_common.h"
+#include "operator/common/operator_common.h"
 
 using namespace quorvel;
 using zorbel::Symbol;
@@ -155,13 +156,17 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
     const zorbel::Graph graph =
         zorbel::pass::InferShape(Symbol2Graph(symbol), std::move(input_shapes), "__shape__");
     const bool infer_complete = graph.GetAttr<size_t>("shape_num_unknown_nodes") == 0;
-    CHECK(infer_complete) << "The shape information of is not enough to get the shapes";
     std::vector<TShape> arg_shapes, out_shapes, aux_shapes;
     SplitByRole(graph, graph.GetAttr<std::vector<TShape>>("shape"), &arg_shapes, &out_shapes,
                 &aux_shapes);
+    const std::vector<std::string> arg_names = symbol.ListInputNames(Symbol::kReadOnlyInputs);
+    std::string unknown;
+    for (size_t i = arg_names.size(); i-- > 0;) {
+      if (op::shape_is_none(arg_shapes[i])) unknown = " of \"" + arg_names[i] + '"';
+    }
+    CHECK(infer_complete) << "The shape information of is not enough to get the shapes" << unknown;
 
     const Context ctx = MakeContext(device_type, device_id);
-    const std::vector<std::string> arg_names = symbol.ListInputNames(Symbol::kReadOnlyInputs);
     const std::vector<NDArray> args = MakeArrays(arg_names, arg_shapes, ctx, "arg:", params);
     const std::vector<NDArray> states =
         MakeArrays(symbol.ListInputNames(Symbol::kMutatedInputs), aux_shapes, ctx, "aux:", params);

@@ -56,7 +56,7 @@ ImageLabelMap::ImageLabelMap(const std::string& path_imglist, uint32_t label_wid
     idx2label_[std::strtol(p, nullptr, 10)] = labels_.size();
     for (uint32_t i = 0; i < label_width; ++i) {
       p = std::find_if_not(std::find_if(p, end, IsSpace), end, IsSpace);
-      CHECK(p != end) << "Bad ImageList format";
+      CHECK(p != end) << "Bad ImageList format: " << line;
       labels_.push_back(static_cast<float>(kestro::ParseDouble(p, nullptr)));
     }
     ++lines;

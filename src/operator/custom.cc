@@ -255,7 +255,8 @@ class CustomOpProp : public OperatorProperty {
     const CustomOpPropCreator creator = Find(op_type);
     info_.reset();
     auto info = std::make_unique<CustomOpPropInfo>();
-    CHECK(creator(op_type.c_str(), keys.size(), keys.data(), vals.data(), info.get()));
+    CHECK(creator(op_type.c_str(), keys.size(), keys.data(), vals.data(), info.get()))
+        << "there can be no " << op_type << " with these parameters";
     info_.reset(info.release());
     counts_ = {ListArguments().size(), ListOutputs().size(), ListAuxiliaryStates().size()};
   }

@@ -138,7 +138,7 @@ TEST(Predictor, RefusesWhatDoesNotFit) {
        },
        "the parameters lack \"aux:sum_total\""},
       {[](Network* net) { net->inputs = {"y"}; },
-       "The shape information of is not enough to get the shapes"},
+       "The shape information of is not enough to get the shapes of \"x\""},
       {[](Network* net) {
          net->offsets = {1, 0};
        },

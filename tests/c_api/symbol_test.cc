@@ -153,6 +153,8 @@ TEST(SymbolFunctions, SaveAndLoad) {
   EXPECT_FAILS(QVSymbolCreateFromJSON("", &out), "Expect '{'");
   EXPECT_FAILS(QVSymbolCreateFromFile((dir / "absent").c_str(), &out),
                "LocalFileSystem: fail to open");
+  const std::string other = dir.Write("other", "7");
+  EXPECT_FAILS(QVSymbolCreateFromFile(other.c_str(), &out), other + ": ");
   EXPECT_FAILS(QVSymbolSaveToFile(net, "/dev/full"), "the file is incomplete");
   EXPECT_EQ(out, nullptr);
 }

@@ -154,7 +154,7 @@ TEST(InputSplit, RefusesWhatItCannotRead) {
       {text, 2, "text", "Check failed: part < nsplit invalid input parameter"},
       {"hdfs://h/x", 0, "csv", "unknown input split type csv"},
       {"hdfs://h/x", 0, "text", "Please compile with KESTRO_USE_HDFS=1 to use hdfs"},
-      {text, 0, "recordio", "size % align_bytes == 0 file do not align by 4 bytes"},
+      {text, 0, "recordio", "size % align_bytes == 0 file do not align by 4 bytes: " + text},
       {dir / "none", 0, "text",
        "files_.size() != 0U (0 vs. 0) Cannot find any files that matches the URI patternz " +
            dir / "none"},

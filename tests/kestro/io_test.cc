@@ -189,10 +189,10 @@ TEST(FileStream, ReportsLostData) {
   const Environment variable("TZ", ":/no/such/zone");
   const std::unique_ptr<Stream> full = Stream::Create("/dev/full", "w");
   full->Write("x", 1);
-  EXPECT_ERROR(full->Flush(), "the file is incomplete: No space left");
+  EXPECT_ERROR(full->Flush(), "the file is incomplete: No space left on device (/dev/full)");
   const std::unique_ptr<Stream> directory = Stream::Create("/tmp", "r");
   char c;
-  EXPECT_ERROR(directory->Read(&c, 1), "Is a directory");
+  EXPECT_ERROR(directory->Read(&c, 1), "Is a directory (/tmp)");
 }
 
 TEST(StandardStream, CarriesTextThroughBuffersOfAnySize) {
@@ -229,5 +229,5 @@ TEST(StandardStream, PassesFailuresOn) {
   EXPECT_THROW(out << "too long" << std::flush, kestro::Error);
   const std::unique_ptr<Stream> directory = Stream::Create("/tmp", "r");
   kestro::istream in(directory.get());
-  EXPECT_ERROR(in >> byte, "Is a directory");
+  EXPECT_ERROR(in >> byte, "Is a directory (/tmp)");
 }

@@ -540,7 +540,8 @@ TEST(CustomCallbacks, ComeFromTheLatestCreatorOfTheirType) {
   EXPECT_OK(QVCustomOpRegister("twice", first));
   EXPECT_FAILS(InvokeInto("Custom", {}, out, {{"op_type", "twice"}}), "list_arguments is missing");
   EXPECT_OK(QVCustomOpRegister("twice", second));
-  EXPECT_FAILS(InvokeInto("Custom", {}, out, {{"op_type", "twice"}, {"k", "v"}}), "creator(");
+  EXPECT_FAILS(InvokeInto("Custom", {}, out, {{"op_type", "twice"}, {"k", "v"}}),
+               "there can be no twice with these parameters");
   EXPECT_EQ(seen, "twice k=v");
 }
 

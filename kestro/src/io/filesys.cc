@@ -20,7 +20,8 @@ namespace {
 
 class FileStream : public SeekStream {
  public:
-  FileStream(std::FILE* fp, bool std_stream) : fp_(fp), std_stream_(std_stream) {
+  FileStream(std::FILE* fp, bool std_stream, std::string name)
+      : fp_(fp), std_stream_(std_stream), name_(std::move(name)) {
     if (std_stream) return;
     // The usual 4 KB cost records of some 10 KB most of their speed; a jump reads one buffer.
     constexpr size_t kBufferSize = 128 << 10;
@@ -33,29 +34,31 @@ class FileStream : public SeekStream {
 
   size_t Read(void* ptr, size_t size) override {
     const size_t nread = std::fread(ptr, 1, size, fp_);
-    if (nread < size) CHECK(!std::ferror(fp_)) << "FileStream.Read: " << std::strerror(errno);
+    if (nread < size) CHECK(!std::ferror(fp_)) << "FileStream.Read: " << Reason();
     return nread;
   }
   void Write(const void* ptr, size_t size) override {
-    CHECK(std::fwrite(ptr, 1, size, fp_) == size)
-        << "FileStream.Write incomplete: " << std::strerror(errno);
+    CHECK(std::fwrite(ptr, 1, size, fp_) == size) << "FileStream.Write incomplete: " << Reason();
   }
   void Seek(size_t pos) override { CHECK(!std::fseek(fp_, static_cast<long>(pos), SEEK_SET)); }
   size_t Tell() override {
     const long pos = std::ftell(fp_);
-    CHECK(pos != -1) << "FileStream.Tell: " << std::strerror(errno);
+    CHECK(pos != -1) << "FileStream.Tell: " << Reason();
     return pos;
   }
   void Flush() override {
     // Some file systems tell only when a file is closed that it did not fit.
     const auto closes = [](int fd) { return fd == -1 || close(fd) == 0; };
     CHECK(std::fflush(fp_) == 0 && !std::ferror(fp_) && closes(dup(fileno(fp_))))
-        << "FileStream.Flush: the file is incomplete: " << std::strerror(errno);
+        << "FileStream.Flush: the file is incomplete: " << Reason();
   }
 
  private:
+  std::string Reason() const { return std::strerror(errno) + (" (" + name_ + ')'); }
+
   std::FILE* fp_;
   bool std_stream_;
+  const std::string name_;
   std::unique_ptr<char[]> buffer_;
 };
 
@@ -63,7 +66,9 @@ class FileStream : public SeekStream {
 class ReplacingStream : public FileStream {
  public:
   ReplacingStream(std::FILE* fp, std::string temporary, std::string target)
-      : FileStream(fp, false), temporary_(std::move(temporary)), target_(std::move(target)) {}
+      : FileStream(fp, false, target),
+        temporary_(std::move(temporary)),
+        target_(std::move(target)) {}
   ~ReplacingStream() override {
     if (!temporary_.empty()) std::remove(temporary_.c_str());
   }
@@ -143,11 +148,11 @@ class LocalFileSystem : public FileSystem {
 
   std::unique_ptr<SeekStream> Open(const URI& path, const std::string& mode,
                                    bool allow_null) override {
-    if (path.name == "stdin") return std::make_unique<FileStream>(stdin, true);
-    if (path.name == "stdout") return std::make_unique<FileStream>(stdout, true);
+    if (path.name == "stdin") return std::make_unique<FileStream>(stdin, true, path.name);
+    if (path.name == "stdout") return std::make_unique<FileStream>(stdout, true, path.name);
     const std::string binary_mode = mode == "r" || mode == "w" ? mode + 'b' : mode;
     std::FILE* fp = std::fopen(path.name.c_str(), binary_mode.c_str());
-    if (fp) return std::make_unique<FileStream>(fp, false);
+    if (fp) return std::make_unique<FileStream>(fp, false, path.str());
     CHECK(allow_null) << " LocalFileSystem: fail to open \"" << path.str()
                       << "\": " << std::strerror(errno);
     return nullptr;

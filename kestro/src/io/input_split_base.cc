@@ -115,7 +115,8 @@ InputSplitBase::InputSplitBase(const std::string& uri, RecordType type)
   CHECK_NE(files_.size(), 0U) << "Cannot find any files that matches the URI patternz " << uri;
   const size_t align_bytes = type;
   for (size_t i = 0; i < files_.size(); ++i) {
-    CHECK(files_[i].size % align_bytes == 0) << "file do not align by " << align_bytes << " bytes";
+    CHECK(files_[i].size % align_bytes == 0)
+        << "file do not align by " << align_bytes << " bytes: " << files_[i].path.str();
     file_offset_.push_back(file_offset_.back() + files_[i].size);
   }
   InputSplitBase::HintChunkSize(kBufferSize);
