@@ -331,8 +331,7 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  * arrays of one shape, "_equal", "_not_equal", "_greater", "_greater_equal", "_lesser" and
  * "_lesser_equal" compare them and give 1 or 0. With "_scalar" behind its name, each of these and
  * "_hypot" takes an array and a number, the parameter `scalar`. "_rminus_scalar", "_rdiv_scalar"
- * and
- * "_rpower_scalar" have the number on the left.
+ * and "_rpower_scalar" have the number on the left.
  *
  * Choosing. "softmax" turns the values along `axis` (the last one) into probabilities,
  * "log_softmax" into their logarithms. "pick" takes data and an int32 array of indices, and gives
