@@ -38,6 +38,8 @@ struct Spoiled {
   FailureList failures;
   /*! \brief The variable has had a result, and still holds that from before the failures. */
   bool whole = true;
+  /*! \brief It is not memory that only networks write, each time for one pass. */
+  bool lasts = true;
 };
 
 /*!

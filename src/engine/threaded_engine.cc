@@ -152,7 +152,7 @@ ThreadedEngine::~ThreadedEngine() {
 
 Var* ThreadedEngine::NewVariable(bool holds_result) {
   auto* var = common::PoolNew<ThreadedVar>(0);
-  var->spoiled.whole = holds_result;
+  var->spoiled.whole = var->spoiled.lasts = holds_result;
   return var;
 }
 
@@ -305,9 +305,10 @@ void ThreadedEngine::Complete(OprBlock* block, const FailureList& failures, bool
       common::PoolDelete(var, 0);
       continue;
     }
+    if (ran && !opr->resumes) var->spoiled.lasts = true;
     if (!failures.empty()) {
-      const bool stands = opr->resumes ? i < opr->reads + opr->updates : !ran;
-      failures_.Spoil(&var->spoiled, failures, stands);
+      const bool is_state = i < opr->reads + opr->updates && var->spoiled.lasts;
+      failures_.Spoil(&var->spoiled, failures, opr->resumes ? is_state : !ran);
     } else if (ran && !var->spoiled.failures.empty()) {
       failures_.Restore(&var->spoiled, block->pushed);
     } else if (ran) {

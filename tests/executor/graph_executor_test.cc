@@ -541,6 +541,17 @@ TEST(GraphExecutor, GoesOnAfterAFailedRun) {
   expect_no_gradients();
 }
 
+TEST(GraphExecutor, TakesNoArgumentForTheResultThatAFailureHeldUp) {
+  // The exponential function works in the memory of its argument, right after what fails.
+  const Symbol x = Apply("square", {Var("x")}), y = Apply("_test_positive", {Var("y")});
+  const Bound bound(Symbol::CreateGroup({Apply("negative", {x}), y, Apply("exp", {x})}),
+                    {{"x", MakeArray({1}, {2})}, {"y", MakeArray({1}, {-1})}});
+  bound.executor->Forward(true);
+  EXPECT_ERROR(Read(bound.executor->outputs()[2]), "not positive");
+  bound.executor->Backward(std::vector<NDArray>(3, MakeArray({1}, {1})));
+  EXPECT_ERROR(Read(bound.gradients.at("x")), "not positive");
+}
+
 TEST(GraphExecutor, HasNoResultBeforeARunHasSucceeded) {
   const Bound first(Apply("_test_positive", {Var("x")}), {{"x", MakeArray({1}, {-1})}});
   const Bound second(Apply("square", {Var("x")}), {{"x", first.executor->outputs()[0]}});
