@@ -603,6 +603,9 @@ int QVSymbolGrad(void);
  *
  * A layer keeps working with the parameters it was made with, whatever is set here. Nothing can
  * change how many inputs or outputs the operator has.
+ *
+ * Name notes of your own like "__note__". A saved graph in which a layer has another attribute that
+ * is none of its parameters cannot be loaded.
  * \param symbol A symbol whose outputs all come from one operator.
  * \param key Name of the attribute. "name" renames the operator. "ctx_group" (see
  *            QVExecutorBindX()), "lr_mult", "wd_mult", "force_mirroring" and "mirror_stage" are

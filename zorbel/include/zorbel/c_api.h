@@ -206,6 +206,9 @@ int ZBSymbolGetAttr(ZBSymbolHandle symbol, const char* key, const char** out, in
  * Fails when they belong to several nodes, and when the operator does not accept the parameters.
  * A layer does not look at them: it keeps working with the parameters it was made with. None can
  * change how many inputs or outputs the operator has.
+ *
+ * Name notes of your own like "__note__". A saved graph in which a layer has another attribute that
+ * is none of its parameters cannot be loaded.
  * \param symbol The symbol.
  * \param num_param Number of attributes.
  * \param keys Their names; "name" renames the node.
