@@ -1,7 +1,11 @@
 #include "ndarray/decode.h"
 
+#include <kestro/process.h>
+
 #include <climits>
+#include <mutex>
 #include <opencv2/imgcodecs.hpp>
+#include <shared_mutex>
 #include <string_view>
 
 namespace quorvel {
@@ -11,9 +15,15 @@ using namespace std::string_view_literals;
 
 constexpr size_t kNotFound = std::string_view::npos;
 
-// OpenCV makes its codecs when they are first used, and the exit destroys them in the opposite
-// order. Made now, they outlast the threads that decode.
-[[maybe_unused]] const bool codecs_exist = cv::haveImageWriter(".png");
+/*! \brief Shared by those who decode. The exit takes it for good, before OpenCV's codecs go. */
+std::shared_mutex codecs_in_use;
+const kestro::AfterFork forget_decoders([] { new (&codecs_in_use) std::shared_mutex; });
+
+struct Codecs {
+  // OpenCV makes them when they are first used, and what is made first goes last.
+  Codecs() { cv::haveImageWriter(".png"); }
+  ~Codecs() { codecs_in_use.lock(); }
+} codecs;
 
 bool HasAt(std::string_view file, size_t position, std::string_view bytes) {
   return position <= file.size() && file.substr(position, bytes.size()) == bytes;
@@ -71,6 +81,8 @@ cv::Mat HighBytes(const cv::Mat& wide) {
 
 cv::Mat DecodeImage(const void* file, size_t size, int flag) {
   if (size == 0 || size > INT_MAX || IsCutJpeg({static_cast<const char*>(file), size})) return {};
+  const std::shared_lock<std::shared_mutex> using_codecs(codecs_in_use, std::try_to_lock);
+  if (!using_codecs) return {};
   cv::Mat image;
   try {
     image = cv::imdecode(cv::Mat(1, static_cast<int>(size), CV_8U, const_cast<void*>(file)),

@@ -1,9 +1,11 @@
 #include <quorvel/ndarray.h>
+#include <unistd.h>
 
 #include <opencv2/imgcodecs.hpp>
 #include <string>
 #include <vector>
 
+#include "ndarray/decode.h"
 #include "testing.h"
 
 namespace quorvel {
@@ -93,6 +95,21 @@ TEST(Imdecode, RefusesWhatDoesNotFit) {
     NDArray batch({2, 3, 3, 4}, Context());
     EXPECT_ERROR(Imdecode(c.scalars, c.image, NDArray(), &batch), c.error);
   }
+}
+
+/*! \brief Ends after OpenCV's codecs, which are made while the library loads. */
+struct Oldest {
+  ~Oldest() {
+    if (at_exit) at_exit();
+  }
+  void (*at_exit)();
+} oldest __attribute__((init_priority(101)));
+
+TEST(ImdecodeDeathTest, FindsNoImageOnceTheCodecsHaveGone) {
+  static const auto& image = *new auto(Encode(CV_8UC3));
+  oldest.at_exit = [] { _exit(DecodeImage(image.data(), image.size(), 1).empty() ? 7 : 1); };
+  EXPECT_EXIT(std::exit(0), testing::ExitedWithCode(7), "");
+  oldest.at_exit = nullptr;
 }
 
 }  // namespace
