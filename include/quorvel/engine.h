@@ -160,8 +160,8 @@ class Engine {
    *  Throws the oldest failure that no wait has thrown yet; the others count as thrown, too.
    */
   virtual void WaitForAll() = 0;
-  /*! \brief Ends the threads of the engine, and all waits; operations that have not started never
-   *  run. This is what happens to the engine of the process at exit. */
+  /*! \brief Ends the threads of the engine. Operations that have not started never run, and waits
+   *  for them throw. This is what happens to the engine of the process at exit. */
   virtual void Stop() = 0;
 
   void PushSync(SyncFunction fn, Context exec_ctx, engine::VarList const_vars,

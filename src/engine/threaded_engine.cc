@@ -389,7 +389,7 @@ void ThreadedEngine::WaitForVar(Var* handle) {
           if (debug_log_) LOG(INFO) << "Sync is notified";
         },
         Context(), {var}, {}, FnProperty::kAsync, 0, nullptr);
-    if (!Wait([&result] { return result->done.load(); }, &result->wake)) return;
+    Wait([&result] { return result->done.load(); }, &result->wake);
     failures = result->failures;
   }
   if (!failures.empty()) failures_.Throw(failures);
@@ -397,7 +397,8 @@ void ThreadedEngine::WaitForVar(Var* handle) {
 
 void ThreadedEngine::WaitForAll() {
   std::condition_variable wake;
-  if (Wait([this] { return Idle(); }, &wake)) failures_.ThrowOldest();
+  Wait([this] { return Idle(); }, &wake);
+  failures_.ThrowOldest();
 }
 
 bool ThreadedEngine::Idle() const {
@@ -407,7 +408,7 @@ bool ThreadedEngine::Idle() const {
 }
 
 template <typename Condition>
-bool ThreadedEngine::Wait(const Condition& condition, std::condition_variable* wake) {
+void ThreadedEngine::Wait(const Condition& condition, std::condition_variable* wake) {
   const auto ready = [&] { return condition() || stopped_; };
   ++waiters_;
   if (!kestro::SpinUntil(ready)) {
@@ -420,7 +421,7 @@ bool ThreadedEngine::Wait(const Condition& condition, std::condition_variable* w
   }
   const bool finished = condition();
   --waiters_;
-  return finished;
+  if (!finished) throw kestro::Error("This was still to be computed when the process exited");
 }
 
 void ThreadedEngine::WakeAll() {

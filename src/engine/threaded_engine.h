@@ -161,10 +161,10 @@ class ThreadedEngine : public Engine {
   void Release(Dependency* granted, bool debug, OprBlock** here);
   void RunHere(OprBlock* first);
   bool Idle() const;
-  /*! \brief Waits for a condition, and looks at it again when `wake` is notified. Returns false if
-   *  the engine was stopped first. */
+  /*! \brief Waits for a condition, and looks at it again when `wake` is notified. Throws if the
+   *  engine was stopped first. */
   template <typename Condition>
-  bool Wait(const Condition& condition, std::condition_variable* wake);
+  void Wait(const Condition& condition, std::condition_variable* wake);
   void WakeAll();
 
   std::atomic<bool> shutting_down_{false};

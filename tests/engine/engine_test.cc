@@ -265,7 +265,8 @@ TEST_P(ThreadedEngineTest, StoppingEndsWaitsForWorkThatNeverRuns) {
   std::promise<CallbackOnComplete> never;
   engine_->PushAsync([&](RunContext, CallbackOnComplete done) { never.set_value(done); }, Context(),
                      {}, {var});
-  std::thread waiter([&] { engine_->WaitForVar(var); });
+  std::thread waiter(
+      [&] { EXPECT_ERROR(engine_->WaitForVar(var), "to be computed when the process exited"); });
   const CallbackOnComplete done = never.get_future().get();
   engine_->Stop();
   waiter.join();
