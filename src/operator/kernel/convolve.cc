@@ -1,13 +1,12 @@
 #include "operator/kernel/convolve.h"
 
-#include <kestro/parallel.h>
 #include <vexil/blas.h>
-#include <vexil/reduce.h>
 
 #include <algorithm>
 #include <vector>
 
 #include "operator/kernel/convolve_direct.h"
+#include "operator/kernel/convolve_parts.h"
 
 namespace quorvel {
 namespace op {
@@ -29,19 +28,6 @@ constexpr size_t kTasks = 32;
 
 /*! \brief Elements that sums in parts may take, beside those of the result. */
 constexpr size_t kMostSums = 8 << 20;
-
-struct Range {
-  size_t begin, end;
-  size_t size() const { return end - begin; }
-};
-
-/*! \brief So many things, in parts of nearly the same size. */
-struct Cut {
-  size_t count, parts;
-
-  size_t largest() const { return DivideUp(count, parts); }
-  Range operator[](size_t part) const { return {count * part / parts, count * (part + 1) / parts}; }
-};
 
 /*! \brief Cuts for as many tasks as are wanted, where the rest of the work has `others`. */
 Cut CutForTasks(size_t count, size_t others, size_t least, size_t most) {
@@ -319,12 +305,6 @@ class Unfolding : public ConvolutionSizes {
   bool is_image_;
 };
 
-/*! \brief Runs body(task, space) for all tasks. Each thread has space for `size` elements. */
-template <typename T, typename F>
-void ForEachTask(size_t tasks, T* space, size_t size, F&& body) {
-  kestro::ParallelTasks(tasks, [&](size_t task, size_t slot) { body(task, space + slot * size); });
-}
-
 /*!
  * \brief Calls body(filter, element, place, length) for the runs that make up a part of the output.
  *
@@ -368,14 +348,6 @@ Matrix<T> WeightsAt(const Unfolding& u, size_t group, const Range& filters, cons
           weight + (group * u.group_filters + filters.begin) * u.rows + rows.begin, u.rows};
 }
 
-/*! \brief result = or += the sum of `parts` arrays that follow each other. */
-template <typename T>
-void SumParts(bool add, size_t parts, const T* sums, size_t size, T* result) {
-  const uint32_t length = vexil::ToDimension(size);
-  vexil::Reduce<vexil::red::sum>(add, TShape{1, length}, result,
-                                 TShape{static_cast<uint32_t>(parts), length}, sums);
-}
-
 }  // namespace
 
 ConvolutionSizes::ConvolutionSizes(const TShape& data, const TShape& out, size_t groups,
@@ -408,11 +380,10 @@ void Convolve(const ConvolutionSizes& sizes, const T* data, const T* weight, con
   const size_t space_size = (kRows + filters.largest()) * columns.largest();
   T* const sums = resource.get_space<T>(kestro::MaxThreads() * space_size + sums_size);
 
-  ForEachTask(blocks * tiles.parts, sums + sums_size, space_size, [&](size_t task, T* space) {
-    const Range at = columns[task % columns.parts];
-    const size_t block = task / columns.parts % (u.groups * filters.parts), part = task / blocks;
-    const size_t group = block / filters.parts;
-    const Range some = filters[block % filters.parts];
+  kestro::ParallelTasks(blocks * tiles.parts, [&](size_t task, size_t slot) {
+    T* const space = sums + sums_size + slot * space_size;
+    const Range at = columns.TakeFrom(&task), some = filters.TakeFrom(&task);
+    const size_t group = task % u.groups, part = task / u.groups;
     const Matrix<T> result = {some.size(), at.size(), space + kRows * at.size(), at.size()};
     const Range all = tiles[part];
     for (size_t i = all.begin; i < all.end; ++i) {
@@ -459,10 +430,10 @@ void ConvolveDataGradient(const ConvolutionSizes& sizes, const T* out_grad, cons
   const size_t space_size = (kRows + kFilters) * kColumns;
   T* const sums = resource.get_space<T>(kestro::MaxThreads() * space_size + sums_size);
 
-  ForEachTask(blocks * parts, sums + sums_size, space_size, [&](size_t task, T* space) {
-    const size_t part = task / blocks, group = task / channels.parts % u.groups;
-    const Range some = images[task % blocks / channels.parts / u.groups];
-    const Range at = channels[task % channels.parts];
+  kestro::ParallelTasks(blocks * parts, [&](size_t task, size_t slot) {
+    T* const space = sums + sums_size + slot * space_size;
+    const Range at = channels.TakeFrom(&task), some = images.TakeFrom(&task);
+    const size_t group = task % u.groups, part = task / u.groups;
     T* const target = parts == 1 ? data_grad : sums + part * size;
     if (!add || parts > 1) {
       for (size_t i = some.begin; i < some.end; ++i) {
@@ -509,15 +480,16 @@ void ConvolveWeightGradient(const ConvolutionSizes& sizes, const T* out_grad, co
   const size_t blocks = rows.parts * u.groups * filters.parts;
   const Cut tiles = {columns.parts, PartsOfSums(blocks, columns.parts)};
   const size_t space_size = (kRows + kFilters) * columns.largest();
+  // The sums come last: the threads' caches still hold the beginning from the pass before.
   T* const all_space =
       resource.get_space<T>(kestro::MaxThreads() * space_size + tiles.parts * size);
   T* const sums = all_space + kestro::MaxThreads() * space_size;
 
-  ForEachTask(blocks * tiles.parts, all_space, space_size, [&](size_t task, T* space) {
-    const Range row = rows[task % rows.parts];
-    const size_t block = task / rows.parts % (u.groups * filters.parts), part = task / blocks;
-    const size_t group = block / filters.parts;
-    const Range some = filters[block % filters.parts], all = tiles[part];
+  kestro::ParallelTasks(blocks * tiles.parts, [&](size_t task, size_t slot) {
+    T* const space = all_space + slot * space_size;
+    const Range row = rows.TakeFrom(&task), some = filters.TakeFrom(&task);
+    const size_t group = task % u.groups, part = task / u.groups;
+    const Range all = tiles[part];
     for (size_t i = all.begin; i < all.end; ++i) {
       Multiply(OutputAt(u, group, some, columns[i], out_grad, space + kRows * columns.largest()),
                u.Unfold(group, row, columns[i], data, space).Turned(), i > all.begin,

@@ -15,9 +15,7 @@
 // don't fit into the cache take turns.
 #include "operator/kernel/convolve_direct.h"
 
-#include <kestro/parallel.h>
 #include <vexil/map.h>
-#include <vexil/reduce.h>
 #include <vexil/strided.h>
 #include <vexil/vector.h>
 
@@ -28,6 +26,8 @@
 #include <numeric>
 #include <utility>
 #include <vector>
+
+#include "operator/kernel/convolve_parts.h"
 
 namespace quorvel {
 namespace op {
@@ -157,7 +157,7 @@ struct Band {
   size_t group;
   ptrdiff_t depth, line, lines;
   /*! \brief The taps along the depth that meet the image. */
-  ptrdiff_t first_tap, taps;
+  ptrdiff_t first_tap = 0, taps = 0;
 };
 
 /*! \brief A convolution, cut into bands, and how these lie in the cache. */
@@ -210,17 +210,10 @@ struct Layout {
 
   size_t AllBands() const { return images * groups * z.out * bands; }
   Band BandAt(size_t index) const {
-    // Tiny bands take no longer than some divisions.
-    Band band = {index, 0, 0, y.out, 0, 0};
-    if (bands > 1) {
-      band.group = index / bands;
-      band.line = index % bands * y.out / bands;
-      band.lines = (index % bands + 1) * y.out / bands - band.line;
-    }
-    if (z.out > 1) {
-      band.depth = band.group % z.out;
-      band.group /= z.out;
-    }
+    const Range some = Cut{size_t(y.out), bands}.TakeFrom(&index);
+    Band band;
+    band.group = index / z.out, band.depth = index % z.out;
+    band.line = some.begin, band.lines = some.size();
     const auto exists = [&](ptrdiff_t tap) { return z.Cell(band.depth, tap) < size_t(z.in); };
     while (band.first_tap < z.kernel && !exists(band.first_tap)) ++band.first_tap;
     while (band.first_tap + band.taps < z.kernel && exists(band.first_tap + band.taps)) ++band.taps;
@@ -425,13 +418,8 @@ void Slide(const Layout& l, const float* data, const float* weight, const float*
   std::vector<Held> held(l.shares > 1 && !in_chunks ? kestro::MaxThreads() : 0);
 
   kestro::ParallelTasks(l.AllBands() * l.shares, [&](size_t task, size_t slot) {
-    size_t index = task, begin = 0, end = l.blocks;
-    if (l.shares > 1) {
-      const size_t share = task % l.shares;
-      index = task / l.shares;
-      begin = share * l.blocks / l.shares, end = (share + 1) * l.blocks / l.shares;
-    }
-    const Band band = l.BandAt(index);
+    const Range blocks = Cut{l.blocks, l.shares}.TakeFrom(&task);
+    const Band band = l.BandAt(task);
     float* const copy = space + slot * space_size;
     const size_t first = band.group % l.groups * l.filters;
     float* const corner = out + band.group * l.filters * volume +
@@ -445,7 +433,7 @@ void Slide(const Layout& l, const float* data, const float* weight, const float*
     size_t channel = 0;
     do {
       const size_t channels = std::min(l.chunk, l.channels - channel);
-      if (held.empty() || std::exchange(held[slot].band, index) != index)
+      if (held.empty() || std::exchange(held[slot].band, task) != task)
         bands.Copy(band, channel, channels, data, copy);
       // All weights of a chunk follow each other, unless some along the depth meet only padding.
       const bool all = band.taps == z.kernel;
@@ -453,7 +441,7 @@ void Slide(const Layout& l, const float* data, const float* weight, const float*
       product.rows = (all ? channels : 1) * band.taps * taps;
       product.results = copy + chunk_size;
       product.adds = channel > 0;
-      for (size_t block = begin; block < end; ++block) {
+      for (size_t block = blocks.begin; block < blocks.end; ++block) {
         const size_t filter = block * at_once, count = std::min(at_once, l.filters - filter);
         for (size_t f = 0; f < at_once; ++f) {
           // The last filter fills up its block.
@@ -705,22 +693,22 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
   const Bands bands(l);
   std::atomic<bool> has_nan{false};
   kestro::ParallelTasks(parts * l.groups * shares, [&](size_t task, size_t slot) {
-    const size_t share = task % shares, group = task / shares % l.groups;
-    const size_t part = task / shares / l.groups;
-    const size_t begin = l.channels * share / shares, end = l.channels * (share + 1) / shares;
+    const Range own = Cut{l.channels, shares}.TakeFrom(&task);
+    const size_t group = task % l.groups, part = task / l.groups;
     const size_t taps = l.rows / l.channels;
     float* const copy = all_space + slot * space_size;
     float* const sums = all_sums + part * size + group * l.filters * l.rows;
     const auto for_each_filter = [&](auto&& body) {
       for (size_t f = 0; f < l.filters; ++f)
-        body(sums + f * l.rows + begin * taps, sums + f * l.rows + end * taps);
+        body(sums + f * l.rows + own.begin * taps, sums + f * l.rows + own.end * taps);
     };
     for_each_filter([](float* from, float* to) { std::fill(from, to, 0.f); });
-    for (size_t i = all_bands * part / parts; i < all_bands * (part + 1) / parts; ++i) {
+    const Range some = Cut{all_bands, parts}[part];
+    for (size_t i = some.begin; i < some.end; ++i) {
       const size_t image = i / bands_of_image;
       const Band band = l.BandAt(i + (image * (l.groups - 1) + group) * bands_of_image);
-      for (size_t channel = begin; channel < end; channel += l.chunk) {
-        const size_t channels = std::min(l.chunk, end - channel);
+      for (size_t channel = own.begin; channel < own.end; channel += l.chunk) {
+        const size_t channels = std::min(l.chunk, own.end - channel);
         bands.Copy(band, channel, channels, data, copy);
         const auto add_products = at_once == 1 ? AddProducts<1> : AddProducts<kGradients>;
         add_products(l, band, channel, channels, bands.offsets(), copy, out_grad,
@@ -734,9 +722,7 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
   // The zeros between the lines meet cells that a weight does not. If one of those is not finite,
   // only unfolding keeps it out of the sum.
   if (has_nan) return false;
-  const uint32_t columns = vexil::ToDimension(size);
-  vexil::Reduce<vexil::red::sum>(add, zorbel::TShape{1, columns}, weight_grad,
-                                 zorbel::TShape{vexil::ToDimension(parts), columns}, all_sums);
+  SumParts(add, parts, all_sums, size, weight_grad);
   return true;
 }
 
