@@ -58,6 +58,8 @@ struct Axis {
   ptrdiff_t in, out, kernel, stride, dilate, first;
   /*! \brief The results go to every `step`th cell from `phase` on, of `cells` in all. */
   ptrdiff_t phase = 0, step = 1, cells = out;
+  /*! \brief Backwards, tap i is tap `last - i * gap` of the layer. */
+  ptrdiff_t last = 0, gap = 0;
 
   // For result i, a tap reads cell (i + Shift) * stride + Plane, where 0 <= Plane < stride.
   ptrdiff_t Plane(ptrdiff_t tap) const { return tap * dilate + first - Shift(tap) * stride; }
@@ -91,30 +93,24 @@ Axis ForwardAxis(const ConvolutionAxis& axis) {
 
 /*!
  * \brief How the cells of one phase, every stride-th one, get their gradients: by a convolution of
- *  the output's gradient with the taps that read them, backwards.
+ *  the output's gradient with the taps that read them, backwards. There may be none.
  */
-struct BackwardAxis : Axis {
-  /*! \brief Its tap i is tap `last - i * gap` of the layer. */
-  ptrdiff_t last, gap;
-
-  BackwardAxis(const Axis& forward, ptrdiff_t phase)
-      : Axis{/*in=*/forward.out,
-             /*out=*/(forward.in - phase + forward.stride - 1) / forward.stride,
-             /*kernel=*/0,
-             /*stride=*/1,
-             /*dilate=*/forward.dilate / std::gcd(forward.stride, forward.dilate),
-             /*first=*/0,
-             phase,
-             /*step=*/forward.stride,
-             /*cells=*/forward.in},
-        last(forward.kernel - 1),
-        gap(forward.stride / std::gcd(forward.stride, forward.dilate)) {
-    while (last >= 0 && forward.Plane(last) != phase) --last;
-    if (last < 0) return;  // No tap reads these cells.
-    kernel = last / gap + 1;
-    first = -forward.Shift(last);
-  }
-};
+Axis BackwardAxis(const Axis& forward, ptrdiff_t phase) {
+  const ptrdiff_t common = std::gcd(forward.stride, forward.dilate), gap = forward.stride / common;
+  ptrdiff_t last = forward.kernel - 1;
+  while (last >= 0 && forward.Plane(last) != phase) --last;
+  return {/*in=*/forward.out,
+          /*out=*/(forward.in - phase + forward.stride - 1) / forward.stride,
+          /*kernel=*/(last + gap) / gap,
+          /*stride=*/1,
+          /*dilate=*/forward.dilate / common,
+          /*first=*/-forward.Shift(last),
+          phase,
+          /*step=*/forward.stride,
+          /*cells=*/forward.in,
+          last,
+          gap};
+}
 
 /*! \brief to[i] = from[i * step], for at least one i. */
 inline void Gather(float* to, const float* from, size_t step, size_t count) {
@@ -493,16 +489,14 @@ double CostOfUnfolding(const ConvolutionSizes& s) {
 
 double CostOfForward(const ConvolutionSizes& sizes) { return ForwardLayout(sizes, 1).Cost(); }
 
-/*! \brief Calls body(z, y, x, layout) for the cells that each phase of the strides has. */
+/*! \brief Calls body(layout) for the cells that each phase of the strides has. */
 template <typename F>
 void ForEachPhase(const ConvolutionSizes& s, size_t threads, F&& body) {
   const Axis z = ForwardAxis(s.axes[0]), y = ForwardAxis(s.axes[1]), x = ForwardAxis(s.axes[2]);
   for (ptrdiff_t i = 0; i < z.stride * y.stride * x.stride; ++i) {
-    const BackwardAxis deep(z, i / x.stride / y.stride), down(y, i / x.stride % y.stride);
-    const BackwardAxis across(x, i % x.stride);
-    body(deep, down, across,
-         Layout(deep, down, across, s.images, s.groups, s.filters / s.groups, s.channels / s.groups,
-                threads));
+    body(Layout(BackwardAxis(z, i / x.stride / y.stride), BackwardAxis(y, i / x.stride % y.stride),
+                BackwardAxis(x, i % x.stride), s.images, s.groups, s.filters / s.groups,
+                s.channels / s.groups, threads));
   }
 }
 double CostOfBackward(const ConvolutionSizes& s) {
@@ -511,26 +505,24 @@ double CostOfBackward(const ConvolutionSizes& s) {
     if (axis.stride > std::min<size_t>(axis.in, 2)) return kNever;
   }
   double cost = 0;
-  ForEachPhase(s, 1,
-               [&](const Axis&, const Axis&, const Axis&, const Layout& l) { cost += l.Cost(); });
+  ForEachPhase(s, 1, [&](const Layout& l) { cost += l.Cost(); });
   return cost;
 }
 
 /*! \brief The weights of a phase, with channels and filters in each other's place. */
-void TurnWeights(const ConvolutionSizes& s, const BackwardAxis& z, const BackwardAxis& y,
-                 const BackwardAxis& x, const float* weight, float* turned) {
-  const size_t channels = s.channels / s.groups, filters = s.filters / s.groups, taps = s.taps();
+void TurnWeights(const ConvolutionSizes& s, const Layout& l, const float* weight, float* turned) {
+  // What a layer takes for channels, the layout of its gradient has for filters.
+  const size_t channels = l.filters, filters = l.channels, taps = s.taps();
   const size_t height = s.axes[1].kernel, width = s.axes[2].kernel;
-  const size_t size = z.kernel * y.kernel * x.kernel;
   kestro::ParallelForMeasured(s.channels, 8, [&](size_t begin, size_t end) {
     for (size_t f = 0; f < filters; ++f) {
       for (size_t c = begin; c < end; ++c) {
         const float* const from =
             weight + ((c / channels * filters + f) * channels + c % channels) * taps;
-        float* to = turned + (c * filters + f) * size;
-        for (ptrdiff_t h = z.last; h >= 0; h -= z.gap) {
-          for (ptrdiff_t i = y.last; i >= 0; i -= y.gap) {
-            for (ptrdiff_t k = x.last; k >= 0; k -= x.gap)
+        float* to = turned + c * l.rows + f * (l.rows / filters);
+        for (ptrdiff_t h = l.z.last; h >= 0; h -= l.z.gap) {
+          for (ptrdiff_t i = l.y.last; i >= 0; i -= l.y.gap) {
+            for (ptrdiff_t k = l.x.last; k >= 0; k -= l.x.gap)
               *to++ = from[(h * height + i) * width + k];
           }
         }
@@ -656,15 +648,12 @@ bool ConvolveDataGradient(const ConvolutionSizes& sizes, const float* out_grad, 
                           bool add, float* data_grad, const Resource& resource) {
   const auto slide = [&](const ConvolutionSizes& s, const float* from, bool adds, float* to) {
     const size_t threads = kestro::MaxThreads();
-    ForEachPhase(
-        s, threads,
-        [&](const BackwardAxis& z, const BackwardAxis& y, const BackwardAxis& x, const Layout& l) {
-          float* const space =
-              AlignedSpace(resource, threads * SlideSpace(l) + s.channels * l.rows);
-          float* const turned = space + threads * SlideSpace(l);
-          TurnWeights(s, z, y, x, weight, turned);
-          Slide(l, from, turned, nullptr, adds, to, space);
-        });
+    ForEachPhase(s, threads, [&](const Layout& l) {
+      float* const space = AlignedSpace(resource, threads * SlideSpace(l) + s.channels * l.rows);
+      float* const turned = space + threads * SlideSpace(l);
+      TurnWeights(s, l, weight, turned);
+      Slide(l, from, turned, nullptr, adds, to, space);
+    });
   };
   return ChooseWay(sizes, CostOfBackward, out_grad, sizes.filters * sizes.positions(), add,
                    data_grad, sizes.channels * sizes.plane(), resource, slide);
