@@ -92,7 +92,12 @@ ConvolutionSizes JoinAxes(ConvolutionSizes sizes) {
   return sizes;
 }
 
-/*! \brief The unfolded matrix of all images, tile by tile. */
+/*!
+ * \brief The unfolded matrix of all images, tile by tile.
+ *
+ * The lines of a tile in memory are its rows, or its columns where these take longer runs from the
+ * image. The other side of the matrix goes along the lines.
+ */
 class Unfolding : public ConvolutionSizes {
  public:
   const size_t positions = ConvolutionSizes::positions();
@@ -290,12 +295,13 @@ class Unfolding : public ConvolutionSizes {
     for (size_t i = lines.begin; i < lines.end; ++i, tile += along.size()) {
       const Line line = LineAt(i);
       clear(width, line.x);
+      // A single plane gets nothing from others.
       if (axes[0].in > 1 || line.z != 0) clear(width * axes[1].in, line.y * width);
     }
   }
 
   const size_t plane_ = plane();
-  /*! \brief The sides whose places are lines of a tile in memory, and follow each other there. */
+  /*! \brief The side that has a line for each place, and the one whose places follow in a line. */
   Side lines_{plane_}, along_{channels * plane_};
   /*! \brief Whether the lines are columns of the matrix. */
   bool turned_;

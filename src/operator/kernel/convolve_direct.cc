@@ -695,7 +695,7 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
     const Range some = Cut{all_bands, parts}[part];
     for (size_t i = some.begin; i < some.end; ++i) {
       const size_t image = i / bands_of_image;
-      const Band band = l.BandAt(i + (image * (l.groups - 1) + group) * bands_of_image);
+      const Band band = l.BandAt((image * l.groups + group) * bands_of_image + i % bands_of_image);
       for (size_t channel = own.begin; channel < own.end; channel += l.chunk) {
         const size_t channels = std::min(l.chunk, own.end - channel);
         bands.Copy(band, channel, channels, data, copy);
