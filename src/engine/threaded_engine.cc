@@ -409,7 +409,9 @@ bool ThreadedEngine::Idle() const {
 
 template <typename Condition>
 void ThreadedEngine::Wait(const Condition& condition, std::condition_variable* wake) {
-  const auto ready = [&] { return condition() || stopped_; };
+  // Others may push more before it is looked at again.
+  bool finished = false;
+  const auto ready = [&] { return (finished = condition()) || stopped_; };
   ++waiters_;
   if (!kestro::SpinUntil(ready)) {
     std::unique_lock<std::mutex> lock(sleep_mutex_);
@@ -419,7 +421,6 @@ void ThreadedEngine::Wait(const Condition& condition, std::condition_variable* w
     --sleeping_waiters_;
     sleepers_.erase(place);
   }
-  const bool finished = condition();
   --waiters_;
   if (!finished) throw kestro::Error("This was still to be computed when the process exited");
 }

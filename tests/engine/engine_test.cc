@@ -397,6 +397,19 @@ TEST_P(ThreadedEngineTest, WaitingForAllThrowsTheOldestFailureOnce) {
   EXPECT_NO_THROW(engine_->WaitForVar(vars[1]));
 }
 
+TEST_P(ThreadedEngineTest, WaitingForAllIsNotMisledByWhatOthersPush) {
+  std::atomic<bool> ended{false};
+  std::thread other([&, var = NewVariable()] {
+    while (!ended) {
+      Write(var, [](RunContext) {});
+      engine_->WaitForVar(var);
+    }
+  });
+  for (int i = 0; i < 100000; ++i) EXPECT_NO_THROW(engine_->WaitForAll());
+  ended = true;
+  other.join();
+}
+
 TEST_P(ThreadedEngineTest, TrainingGoesOnWithTheWeightsFromBeforeAFailedBatch) {
   Var* weights = NewVariable();
   Var* gradient = NewVariable();
