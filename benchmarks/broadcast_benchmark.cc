@@ -28,7 +28,7 @@ enum Pass { kForward, kGradient, kGradientOfInputs };
 void Broadcast(benchmark::State& state, const char* name, Pass pass) {
   const auto& [label, large, small] = kOperands[state.range(0)];
   state.SetLabel(label);
-  const std::vector<TShape> inputs[] = {{large, small}, {large}, {large, large, small}};
+  const Shapes inputs[] = {{large, small}, {large}, {large, large, small}};
   const Kernel kernel(name, {}, inputs[pass], large, small);
   for (auto _ : state) kernel();
 }

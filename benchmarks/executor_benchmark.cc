@@ -48,8 +48,8 @@ void BM_Kernels(benchmark::State& state) {
   const Chain chain(kNullOp);
   const zorbel::Op* op = zorbel::Op::Get("elemwise_add");
   const FCompute& compute = zorbel::Op::GetAttr<FCompute>("FCompute<cpu>")[op];
-  const std::vector<TBlob> in(2, chain.x.data()), out(1, chain.gradient.data());
-  const std::vector<OpReqType> req(1, kWriteTo);
+  const Blobs in(2, chain.x.data()), out(1, chain.gradient.data());
+  const Requests req(1, kWriteTo);
   const zorbel::NodeAttrs attrs{};
   const OpContext ctx{};
   for (auto _ : state) {

@@ -11,7 +11,7 @@ namespace quorvel {
 namespace {
 
 using Params = std::unordered_map<std::string, std::string>;
-using Shapes = std::vector<TShape>;
+using Shapes = Shapes;
 
 const TShape kSquare = {4096, 4096};
 

@@ -18,8 +18,8 @@ namespace quorvel {
 class Kernel {
  public:
   /*! \brief The first output has the shape `out`, and so have the others unless `rest` is given. */
-  Kernel(const char* op, std::unordered_map<std::string, std::string> params,
-         const std::vector<TShape>& in, const TShape& out, const TShape& rest = {})
+  Kernel(const char* op, std::unordered_map<std::string, std::string> params, const Shapes& in,
+         const TShape& out, const TShape& rest = {})
       : compute_(zorbel::Op::GetAttr<FCompute>("FCompute<cpu>")[zorbel::Op::Get(op)]) {
     node_.attrs.op = zorbel::Op::Get(op);
     node_.attrs.dict = std::move(params);
@@ -37,7 +37,7 @@ class Kernel {
   }
   void operator()() const { compute_(node_.attrs, ctx_, inputs_, req, outputs_); }
 
-  std::vector<OpReqType> req;
+  Requests req;
 
  private:
   TBlob MakeBlob(const TShape& shape) {
@@ -51,7 +51,7 @@ class Kernel {
   OpContext ctx_;
   /*! \brief Aligned and paged as operators find their arrays, which plain vectors are not. */
   std::vector<NDArray> arrays_;
-  std::vector<TBlob> inputs_, outputs_;
+  Blobs inputs_, outputs_;
 };
 
 }  // namespace quorvel

@@ -17,10 +17,10 @@ class Layer {
  public:
   /*! \brief Takes the shape of the first input, and of as many more as cannot be inferred. */
   Layer(const std::string& name, const OperatorProperty::KwArgs& params, const TShape& data,
-        const std::vector<TShape>& more = {}) {
+        const Shapes& more = {}) {
     const std::unique_ptr<OperatorProperty> layer(OperatorProperty::Create(name.c_str()));
     layer->Init(params);
-    std::vector<TShape> in(layer->ListArguments().size()), out(layer->ListOutputs().size()), aux;
+    Shapes in(layer->ListArguments().size()), out(layer->ListOutputs().size()), aux;
     in[0] = data;
     std::copy(more.begin(), more.end(), in.begin() + 1);
     layer->InferShape(&in, &out, &aux);
@@ -50,17 +50,16 @@ class Layer {
   }
 
   void Forward() {
-    operator_->Forward(forward_, inputs_, std::vector<OpReqType>(outputs_.size(), kWriteTo),
-                       outputs_, states_);
+    operator_->Forward(forward_, inputs_, Requests(outputs_.size(), kWriteTo), outputs_, states_);
   }
   void Backward() {
     operator_->Backward(backward_, output_grads_, inputs_, outputs_,
-                        std::vector<OpReqType>(inputs_.size(), kWriteTo), input_grads_, states_);
+                        Requests(inputs_.size(), kWriteTo), input_grads_, states_);
   }
 
  private:
-  std::vector<TBlob> MakeBlobs(const std::vector<TShape>& shapes) {
-    std::vector<TBlob> blobs;
+  Blobs MakeBlobs(const Shapes& shapes) {
+    Blobs blobs;
     for (const TShape& shape : shapes) {
       arrays_.emplace_back(shape.Size(), 0.1f);
       blobs.emplace_back(arrays_.back().data(), shape, vexil::cpu::kDevMask, vexil::kFloat32);
@@ -70,7 +69,7 @@ class Layer {
 
   std::unique_ptr<Operator> operator_;
   std::vector<std::vector<float>> arrays_;
-  std::vector<TBlob> inputs_, input_grads_, outputs_, output_grads_, states_;
+  Blobs inputs_, input_grads_, outputs_, output_grads_, states_;
   OpContext forward_, backward_;
 };
 

@@ -24,7 +24,7 @@ BENCHMARK(MovePlainly)->Unit(benchmark::kMicrosecond)->UseRealTime();
 
 /*! \brief In each case, the larger side of the layer has as many elements as kImages. */
 void Move(benchmark::State& state, const char* name, const OperatorProperty::KwArgs& params,
-          const TShape& data, const std::vector<TShape>& more = {}) {
+          const TShape& data, const Shapes& more = {}) {
   Layer layer(name, params, data, more);
   for (auto _ : state) state.range(0) ? layer.Backward() : layer.Forward();
   CountElements(state, kImages.Size());

@@ -49,7 +49,7 @@ class Trainer {
                                 &ndims, &shapes, &ignored, &ignored_ndims, &ignored_shapes,
                                 &ignored, &ignored_ndims, &ignored_shapes, &complete),
              0);
-    std::vector<OpReqType> requests;
+    Requests requests;
     for (uint32_t i = 0; i < size; ++i) {
       const bool is_weight = names[i] != "data" && names[i] != "softmax_label";
       for (std::vector<NDArray>* arrays : {&args_, &grads_, &momenta_}) {

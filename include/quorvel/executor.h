@@ -39,8 +39,7 @@ class Executor {
   static Executor* Bind(zorbel::Symbol symbol, const Context& default_ctx,
                         const std::map<std::string, Context>& group2ctx,
                         const std::vector<NDArray>& in_args, const std::vector<NDArray>& arg_grads,
-                        const std::vector<OpReqType>& grad_reqs,
-                        const std::vector<NDArray>& aux_states,
+                        const Requests& grad_reqs, const std::vector<NDArray>& aux_states,
                         Executor* shared_executor = nullptr);
 };
 

@@ -42,7 +42,7 @@ class IIterator : public kestro::DataIter<DType> {
 /*! \brief One example: views of its data, its label and whatever else it has. */
 struct DataInst {
   uint32_t index = 0;
-  std::vector<TBlob> data;
+  Blobs data;
   /*! \brief Free for stages of your own; ours neither fill it nor pass it on. */
   std::string extra_data;
 };

@@ -30,6 +30,10 @@ enum OpReqType : uint32_t {
   kAddTo
 };
 
+using Requests = std::vector<OpReqType>;
+/*! \brief Element types, -1 being unknown. */
+using Types = std::vector<int>;
+
 /*! \brief What a kernel may use besides its arrays. */
 struct OpContext {
   int is_train = 0;
@@ -47,9 +51,9 @@ struct OpContext {
 
 /*! \brief "FCompute<cpu>": computes the outputs, each by its request, and is done when it returns.
  */
-using FCompute = std::function<void(
-    const zorbel::NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-    const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs)>;
+using FCompute =
+    std::function<void(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                       const Requests& req, const Blobs& outputs)>;
 
 /*! \brief "FResourceRequest": the resources that a node of the operator needs to run. */
 using FResourceRequest =
@@ -61,9 +65,8 @@ using FNDArrayFunction =
                        std::vector<NDArray>* outputs)>;
 
 /*! \brief "FCreateLayerOp": makes the object that runs a layer; the caller owns it. */
-using FCreateLayerOp =
-    std::function<Operator*(const zorbel::NodeAttrs& attrs, Context ctx,
-                            const std::vector<TShape>& in_shape, const std::vector<int>& in_type)>;
+using FCreateLayerOp = std::function<Operator*(const zorbel::NodeAttrs& attrs, Context ctx,
+                                               const Shapes& in_shape, const Types& in_type)>;
 
 /*! \brief "TIsLayerOpBackward": whether the operator computes the gradients of a layer, whose node
  *  its own nodes name as their first control dependency. */

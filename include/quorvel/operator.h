@@ -28,21 +28,18 @@ class Operator {
  public:
   virtual ~Operator() = default;
   /*! \brief Computes the outputs, each by its request; may change the auxiliary states. */
-  virtual void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-                       const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-                       const std::vector<TBlob>& aux_states) = 0;
+  virtual void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+                       const Blobs& out_data, const Blobs& aux_states) = 0;
   /*!
    * \brief Computes the gradients of the arguments, each by its request.
    *
    * Of `out_grad`, `in_data` and `out_data` only those blobs are filled that the property's
    * DeclareBackwardDependency names.
    */
-  virtual void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                        const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                        const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                        const std::vector<TBlob>& aux_states);
-  /*! \brief An OpExecKind. */
-  virtual int exec_type() const { return kExecSync; }
+  virtual void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                        const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                        const Blobs& aux_states);
+  virtual OpExecKind exec_type() const { return kExecSync; }
 };
 
 /*! \brief A configured layer: its names, shapes, types and needs, and the maker of its Operator. */
@@ -64,11 +61,9 @@ class OperatorProperty {
 
   /*! \brief Fills in what follows from what is known; false while that is not enough. A shape
    *  without dimensions and a dimension 0 are unknown. */
-  virtual bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                          std::vector<TShape>* aux_shape) const = 0;
+  virtual bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const = 0;
   /*! \brief The same for element types, -1 being unknown. The default is float32 only. */
-  virtual bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                         std::vector<int>* aux_type) const;
+  virtual bool InferType(Types* in_type, Types* out_type, Types* aux_type) const;
 
   /*! \brief Whether both passes store their results even when asked to add them. */
   virtual bool AlwaysStores() const { return false; }
@@ -84,17 +79,12 @@ class OperatorProperty {
   virtual Operator* CreateOperator(Context ctx) const = 0;
   /*! \brief Refuses what a caller can get wrong about the inputs, and makes the operator for them.
    */
-  virtual Operator* CreateOperatorEx(Context ctx, std::vector<TShape>* in_shape,
-                                     std::vector<int>* in_type) const;
+  virtual Operator* CreateOperatorEx(Context ctx, Shapes* in_shape, Types* in_type) const;
   /*! \brief The name that the layer is registered under. */
   virtual std::string TypeString() const = 0;
 
-  virtual std::vector<ResourceRequest> ForwardResource(const std::vector<TShape>& in_shape) const {
-    return {};
-  }
-  virtual std::vector<ResourceRequest> BackwardResource(const std::vector<TShape>& in_shape) const {
-    return {};
-  }
+  virtual std::vector<ResourceRequest> ForwardResource(const Shapes& in_shape) const { return {}; }
+  virtual std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const { return {}; }
 
   /*!
    * \brief Selects, from numbers that stand for arrays, those that Backward reads, in its order.

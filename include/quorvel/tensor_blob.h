@@ -7,10 +7,12 @@
 #include <zorbel/tuple.h>
 
 #include <cstdint>
+#include <vector>
 
 namespace quorvel {
 
 using zorbel::TShape;
+using Shapes = std::vector<TShape>;
 
 /*!
  * \brief Where an array's elements lie, how they are laid out and what they are; owns nothing.
@@ -105,5 +107,7 @@ class TBlob {
     return shape.ndim() == 0 ? 1 : shape[shape.ndim() - 1];
   }
 };
+
+using Blobs = std::vector<TBlob>;
 
 }  // namespace quorvel

@@ -24,7 +24,7 @@ using zorbel::ReturnObject;
 struct QVAPIThreadLocalEntry : zorbel::ReturnEntry {
   /*! \brief The shapes or types that inference has found for one kind of value. */
   struct Inferred {
-    std::vector<TShape> shapes;
+    Shapes shapes;
     std::vector<int> types;
     /*! \brief The dimensions of the shapes, as callers read them. */
     std::vector<uint32_t> ndims;

@@ -52,7 +52,7 @@ int QVExecutorBindEX(QVSymbolHandle symbol, int device_type, int device_id, uint
     const std::vector<NDArray> args = CopyArrays(arg_arrays, arg_count, "arg_arrays");
     if (arg_count != 0) CHECK_NOTNULL(grad_arrays);
     std::vector<NDArray> grads(arg_count);
-    std::vector<OpReqType> requests(arg_count, kNullOp);
+    Requests requests(arg_count, kNullOp);
     for (uint32_t i = 0; i < arg_count; ++i) {
       if (grad_arrays[i] == nullptr) continue;
       grads[i] = *static_cast<NDArray*>(grad_arrays[i]);

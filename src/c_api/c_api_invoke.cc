@@ -19,7 +19,7 @@
 namespace quorvel {
 namespace {
 
-using exec::Blobs;
+using exec::BlobsOf;
 using exec::InputName;
 using zorbel::NodeAttrs;
 using zorbel::Op;
@@ -71,8 +71,8 @@ void InferOutputs(Call* call, Inferred* arguments, Inferred* outputs) {
   std::vector<NDArray>& ndoutputs = call->outputs;
   const size_t infered_num_outputs = ndoutputs.size();
 
-  std::vector<TShape>& in_shapes = arguments->shapes;
-  std::vector<TShape>& out_shapes = outputs->shapes;
+  Shapes& in_shapes = arguments->shapes;
+  Shapes& out_shapes = outputs->shapes;
   in_shapes.clear();
   out_shapes.clear();
   for (const NDArray& input : call->inputs) in_shapes.push_back(input.shape());
@@ -85,8 +85,8 @@ void InferOutputs(Call* call, Inferred* arguments, Inferred* outputs) {
         << InputName(attrs, i) << " has the wrong shape for operator " << op->name;
   }
 
-  std::vector<int>& in_types = arguments->types;
-  std::vector<int>& out_types = outputs->types;
+  Types& in_types = arguments->types;
+  Types& out_types = outputs->types;
   in_types.clear();
   out_types.clear();
   for (const NDArray& input : call->inputs) in_types.push_back(input.dtype());
@@ -171,9 +171,9 @@ struct Variables {
   }
 };
 
-std::vector<TBlob> OutputBlobs(const std::vector<NDArray>& arrays) {
+Blobs OutputBlobs(const std::vector<NDArray>& arrays) {
   for (const NDArray& array : arrays) array.CheckAndAlloc();
-  return Blobs(arrays);
+  return BlobsOf(arrays);
 }
 
 OpContext MakeOpContext(Call* call, RunContext run_ctx) {
@@ -188,10 +188,10 @@ void PushKernel(const FCompute& compute, Call call, const Variables& vars) {
   Engine::Get()->PushAsync(
       [compute, call = std::move(call)](RunContext run_ctx,
                                         engine::CallbackOnComplete on_complete) mutable {
-        const std::vector<TBlob> inputs = Blobs(call.inputs);
-        const std::vector<TBlob> outputs = OutputBlobs(call.outputs);
+        const Blobs inputs = BlobsOf(call.inputs);
+        const Blobs outputs = OutputBlobs(call.outputs);
         compute(call.attrs, MakeOpContext(&call, std::move(run_ctx)), inputs,
-                std::vector<OpReqType>(outputs.size(), kWriteTo), outputs);
+                Requests(outputs.size(), kWriteTo), outputs);
         on_complete();
       },
       exec_ctx, vars.read, vars.written);
@@ -206,10 +206,10 @@ void PushLayer(std::unique_ptr<Operator> layer, Call call, std::vector<uint32_t>
       [layer = std::move(layer), call = std::move(call),
        mutated_inputs = std::move(mutated_inputs)](RunContext run_ctx,
                                                    engine::CallbackOnComplete on_complete) mutable {
-        std::vector<TBlob> inputs = Blobs(call.inputs);
-        const std::vector<TBlob> states = exec::TakeStates(mutated_inputs, &inputs);
-        const std::vector<TBlob> outputs = OutputBlobs(call.outputs);
-        const std::vector<OpReqType> req(outputs.size(), kWriteTo);
+        Blobs inputs = BlobsOf(call.inputs);
+        const Blobs states = exec::TakeStates(mutated_inputs, &inputs);
+        const Blobs outputs = OutputBlobs(call.outputs);
+        const Requests req(outputs.size(), kWriteTo);
         OpContext ctx = MakeOpContext(&call, std::move(run_ctx));
         const bool is_async = layer->exec_type() == kExecAsync;
         if (is_async) ctx.async_on_complete = on_complete;

@@ -299,11 +299,11 @@ int QVSymbolInferShape(QVSymbolHandle sym, uint32_t num_args, const char* const*
     zorbel::Graph graph = Symbol2Graph(Deref<Symbol>(sym, "sym"));
     if (num_args != 0) CHECK_NOTNULL(arg_ind_ptr);
     const auto shape = [&](uint32_t i) { return ShapeAt(i, arg_ind_ptr, arg_shape_data); };
-    std::vector<TShape> known = KnownInputs(graph, "InferShape", num_args, keys, TShape(), shape);
+    Shapes known = KnownInputs(graph, "InferShape", num_args, keys, TShape(), shape);
     graph = zorbel::pass::InferShape(std::move(graph), std::move(known), "__shape__");
 
     QVAPIThreadLocalEntry* entry = QVAPIThreadLocalEntry::Get();
-    SplitByRole(graph, graph.GetAttr<std::vector<TShape>>("shape"), &entry->arguments.shapes,
+    SplitByRole(graph, graph.GetAttr<Shapes>("shape"), &entry->arguments.shapes,
                 &entry->outputs.shapes, &entry->auxiliary_states.shapes);
     entry->arguments.ReturnShapes(in_shape_size, in_shape_ndim, in_shape_data);
     entry->outputs.ReturnShapes(out_shape_size, out_shape_ndim, out_shape_data);

@@ -26,7 +26,7 @@ struct Predictor {
 /*! \brief What an array-list handle stands for. The values of array i begin at `offsets[i]`. */
 struct ArrayList {
   std::vector<std::string> keys;
-  std::vector<TShape> shapes;
+  Shapes shapes;
   std::vector<size_t> offsets;
   std::vector<float> data;
 };
@@ -85,9 +85,8 @@ void CheckParameters(const Symbol& symbol, const std::unordered_map<std::string,
 }
 
 /*! \brief Arrays of the given shapes, filled with their parameters or else with zeros. */
-std::vector<NDArray> MakeArrays(const std::vector<std::string>& names,
-                                const std::vector<TShape>& shapes, Context ctx,
-                                const std::string& prefix,
+std::vector<NDArray> MakeArrays(const std::vector<std::string>& names, const Shapes& shapes,
+                                Context ctx, const std::string& prefix,
                                 const std::unordered_map<std::string, NDArray>& params) {
   std::vector<NDArray> arrays;
   for (size_t i = 0; i < names.size(); ++i) {
@@ -149,16 +148,15 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
           ShapeAt(i, input_shape_offsets, input_shape_dims);
     }
     CheckParameters(symbol, params, known_shapes);
-    std::vector<TShape> input_shapes;
+    Shapes input_shapes;
     for (const std::string& name : symbol.ListInputNames(Symbol::kAllInputs)) {
       input_shapes.push_back(known_shapes[name]);
     }
     const zorbel::Graph graph =
         zorbel::pass::InferShape(Symbol2Graph(symbol), std::move(input_shapes), "__shape__");
     const bool infer_complete = graph.GetAttr<size_t>("shape_num_unknown_nodes") == 0;
-    std::vector<TShape> arg_shapes, out_shapes, aux_shapes;
-    SplitByRole(graph, graph.GetAttr<std::vector<TShape>>("shape"), &arg_shapes, &out_shapes,
-                &aux_shapes);
+    Shapes arg_shapes, out_shapes, aux_shapes;
+    SplitByRole(graph, graph.GetAttr<Shapes>("shape"), &arg_shapes, &out_shapes, &aux_shapes);
     const std::vector<std::string> arg_names = symbol.ListInputNames(Symbol::kReadOnlyInputs);
     std::string unknown;
     for (size_t i = arg_names.size(); i-- > 0;) {
@@ -174,7 +172,7 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
     for (size_t i = 0; i < args.size(); ++i) predictor->arguments[arg_names[i]] = args[i];
     predictor->executor.reset(Executor::Bind(symbol, ctx, {}, args,
                                              std::vector<NDArray>(args.size()),
-                                             std::vector<OpReqType>(args.size(), kNullOp), states));
+                                             Requests(args.size(), kNullOp), states));
     predictor->out_arrays = predictor->executor->outputs();
     // The caller cannot wait for these, and a process that is forked later needs them.
     for (const std::vector<NDArray>& arrays : {args, states}) {

@@ -25,8 +25,8 @@ namespace quorvel {
 Executor* Executor::Bind(zorbel::Symbol symbol, const Context& default_ctx,
                          const std::map<std::string, Context>& group2ctx,
                          const std::vector<NDArray>& in_args, const std::vector<NDArray>& arg_grads,
-                         const std::vector<OpReqType>& grad_reqs,
-                         const std::vector<NDArray>& aux_states, Executor* shared_executor) {
+                         const Requests& grad_reqs, const std::vector<NDArray>& aux_states,
+                         Executor* shared_executor) {
   return new exec::GraphExecutor(symbol, default_ctx, group2ctx, in_args, arg_grads, grad_reqs,
                                  aux_states, static_cast<exec::GraphExecutor*>(shared_executor));
 }
@@ -72,8 +72,7 @@ struct Gradients {
 };
 
 Gradients ListGradients(const Symbol& symbol, const std::vector<NDArray>& in_args,
-                        const std::vector<NDArray>& arg_grads,
-                        const std::vector<OpReqType>& grad_reqs) {
+                        const std::vector<NDArray>& arg_grads, const Requests& grad_reqs) {
   const std::vector<NodePtr> arguments = symbol.ListInputs(Symbol::kReadOnlyInputs);
   Gradients gradients;
   for (size_t i = 0; i < grad_reqs.size(); ++i) {
@@ -151,8 +150,8 @@ std::vector<Context> PlaceNodes(const std::map<std::string, Context>& group2ctx,
   return node_ctx;
 }
 
-std::vector<TShape> Shapes(const std::vector<NDArray>& arrays) {
-  std::vector<TShape> shapes;
+Shapes ShapesOf(const std::vector<NDArray>& arrays) {
+  Shapes shapes;
   for (const NDArray& array : arrays) shapes.push_back(array.shape());
   return shapes;
 }
@@ -161,9 +160,9 @@ std::vector<TShape> Shapes(const std::vector<NDArray>& arrays) {
 void CheckShapes(const Symbol& symbol, const std::vector<NDArray>& inputs) {
   Graph graph;
   graph.outputs = symbol.outputs;
-  graph = zorbel::pass::InferShape(std::move(graph), Shapes(inputs), "__shape__");
+  graph = zorbel::pass::InferShape(std::move(graph), ShapesOf(inputs), "__shape__");
   const IndexedGraph& idx = graph.indexed_graph();
-  const auto& inferred = graph.GetAttr<std::vector<TShape>>("shape");
+  const auto& inferred = graph.GetAttr<Shapes>("shape");
   for (size_t i = 0; i < inputs.size(); ++i) {
     const uint32_t nid = idx.input_nodes()[i];
     const TShape& shape = inferred[idx.entry_id(nid, 0)];
@@ -178,7 +177,7 @@ void InferEntries(const std::vector<NDArray>& inputs, const Gradients& gradients
                   size_t num_outputs, Graph* graph) {
   // Nothing tells the shape and type of a gradient that is 0 but the argument.
   const IndexedGraph& idx = graph->indexed_graph();
-  std::vector<TShape> shapes(idx.num_node_entries());
+  Shapes shapes(idx.num_node_entries());
   std::vector<int> types(idx.num_node_entries(), -1);
   for (size_t i = 0; i < gradients.targets.size(); ++i) {
     const uint32_t eid = idx.entry_id(idx.output_entries()[num_outputs + i]);
@@ -189,7 +188,7 @@ void InferEntries(const std::vector<NDArray>& inputs, const Gradients& gradients
   graph->SetAttr("dtype", std::move(types));
   std::vector<int> input_types;
   for (const NDArray& array : inputs) input_types.push_back(array.dtype());
-  *graph = zorbel::pass::InferShape(std::move(*graph), Shapes(inputs), "__shape__");
+  *graph = zorbel::pass::InferShape(std::move(*graph), ShapesOf(inputs), "__shape__");
   *graph = zorbel::pass::InferType(std::move(*graph), std::move(input_types), "__dtype__");
 }
 
@@ -217,7 +216,7 @@ std::vector<NDArray> MakeHeadGradients(const Graph& graph, const std::vector<Nod
                                        const std::vector<Context>& node_ctx,
                                        std::vector<NDArray>* data_entry) {
   const IndexedGraph& idx = graph.indexed_graph();
-  const auto& shapes = graph.GetAttr<std::vector<TShape>>("shape");
+  const auto& shapes = graph.GetAttr<Shapes>("shape");
   const auto& types = graph.GetAttr<std::vector<int>>("dtype");
   std::vector<NDArray> arrays(head_grads.size());
   for (uint32_t nid : idx.input_nodes()) {
@@ -282,7 +281,7 @@ std::vector<NDArray> AllocateEntries(const Graph& graph, const MemoryPlan& plan,
                                      std::vector<NDArray>* shared_pool,
                                      std::vector<NDArray>* data_entry) {
   const IndexedGraph& idx = graph.indexed_graph();
-  const auto& shapes = graph.GetAttr<std::vector<TShape>>("shape");
+  const auto& shapes = graph.GetAttr<Shapes>("shape");
   const auto& types = graph.GetAttr<std::vector<int>>("dtype");
   std::vector<BlockSize> sizes;
   for (uint32_t nid = 0; nid < idx.num_nodes(); ++nid) {
@@ -307,10 +306,10 @@ std::vector<NDArray> AllocateEntries(const Graph& graph, const MemoryPlan& plan,
 }
 
 /*! \brief What each node is to do with each of its outputs. */
-std::vector<OpReqType> ListRequests(const IndexedGraph& idx, const MemoryPlan& plan,
-                                    const Gradients& gradients, size_t num_outputs) {
+Requests ListRequests(const IndexedGraph& idx, const MemoryPlan& plan, const Gradients& gradients,
+                      size_t num_outputs) {
   static const auto& is_backward = Op::GetAttr<zorbel::TIsBackward>("TIsBackward");
-  std::vector<OpReqType> req(idx.num_node_entries(), kWriteTo);
+  Requests req(idx.num_node_entries(), kWriteTo);
   for (uint32_t nid = 0; nid < idx.num_nodes(); ++nid) {
     const zorbel::Node& node = *idx[nid].source_node;
     for (uint32_t i = 0; i < node.num_outputs(); ++i) {
@@ -344,8 +343,7 @@ bool Contains(const std::vector<engine::Var*>& sorted_vars, engine::Var* var) {
 GraphExecutor::GraphExecutor(const Symbol& symbol, const Context& default_ctx,
                              const std::map<std::string, Context>& group2ctx,
                              const std::vector<NDArray>& in_args,
-                             const std::vector<NDArray>& arg_grads,
-                             const std::vector<OpReqType>& grad_reqs,
+                             const std::vector<NDArray>& arg_grads, const Requests& grad_reqs,
                              const std::vector<NDArray>& aux_states,
                              GraphExecutor* shared_executor) {
   const std::vector<NDArray> inputs = InputArrays(symbol, in_args, aux_states);
@@ -383,14 +381,14 @@ GraphExecutor::GraphExecutor(const Symbol& symbol, const Context& default_ctx,
     forward_node_count_ = std::max<size_t>(forward_node_count_, output.node_id + 1);
   }
 
-  const std::vector<OpReqType> requests = ListRequests(idx, plan, gradients, num_outputs);
+  const Requests requests = ListRequests(idx, plan, gradients, num_outputs);
   RunnerFactory factory;
   op_nodes_.resize(idx.num_nodes());
   for (uint32_t nid = 0; nid < idx.num_nodes(); ++nid) {
     const zorbel::Node& node = *idx[nid].source_node;
     if (node.is_variable() || plan.is_skipped[nid]) continue;
     std::vector<NDArray> in_array, out_array;
-    std::vector<OpReqType> req;
+    Requests req;
     in_array.reserve(idx[nid].inputs.size());
     out_array.reserve(node.num_outputs());
     req.reserve(node.num_outputs());
@@ -413,7 +411,7 @@ GraphExecutor::GraphExecutor(const Symbol& symbol, const Context& default_ctx,
   InitSegments(std::move(gradient_vars));
 }
 
-void GraphExecutor::InitOperation(uint32_t nid, const std::vector<OpReqType>& requests) {
+void GraphExecutor::InitOperation(uint32_t nid, const Requests& requests) {
   const IndexedGraph& idx = graph_.indexed_graph();
   const zorbel::Node& node = *idx[nid].source_node;
   OpNode& opnode = op_nodes_[nid];

@@ -30,7 +30,7 @@ class GraphExecutor : public Executor {
   GraphExecutor(const zorbel::Symbol& symbol, const Context& default_ctx,
                 const std::map<std::string, Context>& group2ctx,
                 const std::vector<NDArray>& in_args, const std::vector<NDArray>& arg_grads,
-                const std::vector<OpReqType>& grad_reqs, const std::vector<NDArray>& aux_states,
+                const Requests& grad_reqs, const std::vector<NDArray>& aux_states,
                 GraphExecutor* shared_executor);
 
   void Forward(bool is_train) override;
@@ -64,7 +64,7 @@ class GraphExecutor : public Executor {
   };
 
   /*! \brief Makes the operation of a node that has its runner, given the request of each entry. */
-  void InitOperation(uint32_t nid, const std::vector<OpReqType>& requests);
+  void InitOperation(uint32_t nid, const Requests& requests);
   void InitSegments(std::vector<engine::Var*> gradient_vars);
   Segment MakeSegment(size_t begin, size_t end) const;
 

@@ -14,28 +14,26 @@ namespace {
 
 using Function = std::function<void(const OpContext&)>;
 
-Function Kernel(FCompute compute, const zorbel::NodeAttrs& attrs, std::vector<TBlob> inputs,
-                std::vector<TBlob> outputs, std::vector<OpReqType> req) {
+Function Kernel(FCompute compute, const zorbel::NodeAttrs& attrs, Blobs inputs, Blobs outputs,
+                Requests req) {
   return [=](const OpContext& ctx) { compute(attrs, ctx, inputs, req, outputs); };
 }
 
-Function LayerForward(const zorbel::Node& node, std::shared_ptr<Operator> layer,
-                      std::vector<TBlob> inputs, std::vector<TBlob> outputs,
-                      std::vector<OpReqType> req) {
-  std::vector<TBlob> states = TakeStates(node.mutated_inputs(), &inputs);
+Function LayerForward(const zorbel::Node& node, std::shared_ptr<Operator> layer, Blobs inputs,
+                      Blobs outputs, Requests req) {
+  Blobs states = TakeStates(node.mutated_inputs(), &inputs);
   return [=](const OpContext& ctx) { layer->Forward(ctx, inputs, req, outputs, states); };
 }
 
 /*! \brief Gives each blob that the layer reads its place, and leaves the others empty. */
-Function LayerBackward(const zorbel::Node& node, std::shared_ptr<Operator> layer,
-                       std::vector<TBlob> inputs, std::vector<TBlob> in_grad,
-                       std::vector<OpReqType> req) {
+Function LayerBackward(const zorbel::Node& node, std::shared_ptr<Operator> layer, Blobs inputs,
+                       Blobs in_grad, Requests req) {
   const OperatorProperty& prop = op::OpPropGetOpProperty(node.attrs);
-  std::vector<TBlob> states = TakeStates(node.mutated_inputs(), &inputs);
-  std::vector<TBlob> out_grad(prop.NumVisibleOutputs()), in_data(prop.ListArguments().size()),
+  Blobs states = TakeStates(node.mutated_inputs(), &inputs);
+  Blobs out_grad(prop.NumVisibleOutputs()), in_data(prop.ListArguments().size()),
       out_data(prop.NumOutputs());
   CHECK_EQ(in_grad.size(), in_data.size());
-  const auto addresses = [](std::vector<TBlob>* blobs) {
+  const auto addresses = [](Blobs* blobs) {
     std::vector<TBlob*> result;
     for (TBlob& blob : *blobs) result.push_back(&blob);
     return result;
@@ -87,8 +85,7 @@ bool RunnerFactory::Computes(const zorbel::Node& node, bool in_backward_pass,
 std::shared_ptr<NodeRunner> RunnerFactory::Make(const zorbel::Node& node, Context ctx,
                                                 bool in_backward_pass,
                                                 std::vector<NDArray> in_array,
-                                                std::vector<NDArray> out_array,
-                                                std::vector<OpReqType> req) {
+                                                std::vector<NDArray> out_array, Requests req) {
   static const auto& create_layer = zorbel::Op::GetAttr<FCreateLayerOp>("FCreateLayerOp");
   static const auto& is_layer_backward =
       zorbel::Op::GetAttr<TIsLayerOpBackward>("TIsLayerOpBackward");
@@ -97,11 +94,11 @@ std::shared_ptr<NodeRunner> RunnerFactory::Make(const zorbel::Node& node, Contex
 
   auto runner = std::make_shared<NodeRunner>();
   runner->op_ctx.requested = RequestResources(node.attrs, ctx);
-  std::vector<TBlob> inputs = Blobs(in_array), outputs = Blobs(out_array);
+  Blobs inputs = BlobsOf(in_array), outputs = BlobsOf(out_array);
   // A layer is made even if it is not to run, since it may refuse its inputs.
   std::shared_ptr<Operator> layer;
   if (create_layer.count(op)) {
-    std::vector<TShape> shapes;
+    Shapes shapes;
     std::vector<int> types;
     for (const NDArray& array : in_array) {
       shapes.push_back(array.shape());

@@ -19,8 +19,7 @@ namespace exec {
 struct NodeRunner {
   std::vector<NDArray> in_array, out_array;
   OpContext op_ctx;
-  /*! \brief An OpExecKind. */
-  int exec_type = kExecSync;
+  OpExecKind exec_type = kExecSync;
   std::function<void(const OpContext& op_ctx)> fn;
 
   void Run(RunContext run_ctx) {
@@ -39,7 +38,7 @@ class RunnerFactory {
    */
   std::shared_ptr<NodeRunner> Make(const zorbel::Node& node, Context ctx, bool in_backward_pass,
                                    std::vector<NDArray> in_array, std::vector<NDArray> out_array,
-                                   std::vector<OpReqType> req);
+                                   Requests req);
 
  private:
   std::vector<Resource> RequestResources(const zorbel::NodeAttrs& attrs, Context ctx);

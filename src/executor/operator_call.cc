@@ -31,16 +31,16 @@ std::string InputName(const zorbel::NodeAttrs& attrs, size_t i) {
   return "input " + std::to_string(i);
 }
 
-std::vector<TBlob> Blobs(const std::vector<NDArray>& arrays) {
-  std::vector<TBlob> blobs;
+Blobs BlobsOf(const std::vector<NDArray>& arrays) {
+  Blobs blobs;
   blobs.reserve(arrays.size());
   for (const NDArray& array : arrays) blobs.push_back(array.data());
   return blobs;
 }
 
-std::vector<TBlob> TakeStates(const std::vector<uint32_t>& positions, std::vector<TBlob>* inputs) {
+Blobs TakeStates(const std::vector<uint32_t>& positions, Blobs* inputs) {
   if (positions.empty()) return {};
-  std::vector<TBlob> states, others;
+  Blobs states, others;
   for (size_t i = 0; i < inputs->size(); ++i) {
     const bool is_state = std::find(positions.begin(), positions.end(), i) != positions.end();
     (is_state ? states : others).push_back((*inputs)[i]);
@@ -75,9 +75,8 @@ void RefuseEmptyInput(const zorbel::NodeAttrs& attrs, const std::vector<NDArray>
              << (reason.count(attrs.op) ? ": " + reason[attrs.op] : "");
 }
 
-void StoreZeros(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                const std::vector<TBlob>& outputs) {
+void StoreZeros(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                const Requests& req, const Blobs& outputs) {
   for (size_t i = 0; i < outputs.size(); ++i) {
     const TBlob& out = outputs[i];
     if (req[i] == kNullOp || req[i] == kAddTo || out.Size() == 0) continue;

@@ -15,10 +15,10 @@ namespace exec {
 /*! \brief The name of an input, for messages. */
 std::string InputName(const zorbel::NodeAttrs& attrs, size_t i);
 
-std::vector<TBlob> Blobs(const std::vector<NDArray>& arrays);
+Blobs BlobsOf(const std::vector<NDArray>& arrays);
 
 /*! \brief Moves the auxiliary states, which lie at these positions, out of a layer's inputs. */
-std::vector<TBlob> TakeStates(const std::vector<uint32_t>& positions, std::vector<TBlob>* inputs);
+Blobs TakeStates(const std::vector<uint32_t>& positions, Blobs* inputs);
 
 void SortUnique(std::vector<engine::Var*>* vars);
 
@@ -53,9 +53,8 @@ Work WorkFor(const zorbel::NodeAttrs& attrs, const std::vector<NDArray>& inputs,
                                    const std::vector<NDArray>& inputs);
 
 /*! \brief An FCompute whose results are all 0, as sums over nothing are. */
-void StoreZeros(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                const std::vector<TBlob>& outputs);
+void StoreZeros(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                const Requests& req, const Blobs& outputs);
 
 }  // namespace exec
 }  // namespace quorvel

@@ -156,7 +156,7 @@ struct MakeBorderParam : kestro::Parameter<MakeBorderParam> {
 };
 
 template <typename Param>
-bool ImageShape(const NodeAttrs& attrs, std::vector<TShape>* in, std::vector<TShape>* out) {
+bool ImageShape(const NodeAttrs& attrs, Shapes* in, Shapes* out) {
   if (in->size() != 1 || in->at(0).ndim() != 3) return false;
   const TShape shape = kestro::get<Param>(attrs.parsed).OutputShape(in->at(0));
   CHECK_LE(shape[2], CV_CN_MAX) << "an image has at most " << CV_CN_MAX << " channels";
@@ -172,8 +172,8 @@ bool ImageType(const NodeAttrs& attrs, std::vector<int>* in, std::vector<int>* o
 }
 
 template <typename Param>
-void ImageCompute(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                  const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void ImageCompute(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                  const Requests& req, const Blobs& outputs) {
   if (req[0] == kNullOp) return;
   const TBlob& out = outputs[0];
   cv::Mat dst = AsMatrix(out);

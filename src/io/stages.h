@@ -133,7 +133,7 @@ struct TBlobBatch {
   bool wrapped = false;
   /*! \brief The number of each example, or nothing. */
   std::vector<uint32_t> inst_index;
-  std::vector<TBlob> data;
+  Blobs data;
 };
 
 /*! \brief Packs single examples into batches. */

@@ -68,7 +68,7 @@ void CommCPU::Sum(const std::vector<NDArray>& terms, NDArray* merged, int priori
   const int threads = merged->shape().Size() < bigarray_bound_ ? 1 : reduction_threads_;
   // The store may be gone when this runs.
   const auto sum = [terms, out = *merged, threads](RunContext) {
-    std::vector<TBlob> blobs;
+    Blobs blobs;
     for (const NDArray& term : terms) blobs.push_back(term.data());
     SumBlobs(blobs, false, out.data(), threads);
   };

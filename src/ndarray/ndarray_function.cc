@@ -75,7 +75,7 @@ void Push(std::vector<NDArray> operands, const NDArray& out, const Kernel& kerne
   }
   Engine::Get()->PushSync(
       [operands = std::move(operands), out, kernel](RunContext) {
-        std::vector<TBlob> in;
+        Blobs in;
         for (const NDArray& operand : operands) in.push_back(operand.data());
         out.CheckAndAlloc();
         kernel(in, out.data());
@@ -91,7 +91,7 @@ void BinaryOp(const NDArray& lhs, const NDArray& rhs, NDArray* out) {
   CHECK(lhs.shape().ndim() != 0) << "source operand have zero dimension shape";
   CheckSameType({lhs, rhs}, *out);
   PrepareOutput(lhs, lhs.shape(), out);
-  Push({lhs, rhs}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
+  Push({lhs, rhs}, *out, [](const Blobs& in, const TBlob& out) {
     vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
       using DType = decltype(type);
       vexil::Map<OP>(false, out.Size(), out.dptr<DType>(), in[0].dptr<DType>(),
@@ -107,7 +107,7 @@ void ScalarOp(const NDArray& lhs, NDArray* out, Scalars... scalars) {
   CheckSameType({lhs}, *out);
   CHECK(out->is_none() || out->ctx() == lhs.ctx()) << "target context mismatch";
   PrepareOutput(lhs, lhs.shape(), out);
-  Push({lhs}, *out, [scalars...](const std::vector<TBlob>& in, const TBlob& out) {
+  Push({lhs}, *out, [scalars...](const Blobs& in, const TBlob& out) {
     vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
       using DType = decltype(type);
       vexil::Map<OP>(false, out.Size(), out.dptr<DType>(), in[0].dptr<DType>(),
@@ -131,7 +131,7 @@ void SampleOP(NDArray* out, const Sample& sample) {
   CHECK(out->dtype() == vexil::kFloat32 || out->dtype() == vexil::kFloat64)
       << "Random only support float32 and float64";
   const Resource random = ResourceManager::Get()->Request(out->ctx(), ResourceRequest::kRandom);
-  const auto kernel = [random, sample](const std::vector<TBlob>&, const TBlob& out) {
+  const auto kernel = [random, sample](const Blobs&, const TBlob& out) {
     if (out.type_flag_ == vexil::kFloat32) {
       sample(random.get_random(), out.FlatTo2D<vexil::cpu, float>());
     } else {
@@ -143,7 +143,7 @@ void SampleOP(NDArray* out, const Sample& sample) {
 
 void SetValueOp(const float& value, NDArray* out) {
   CHECK_NE(out->is_none(), true) << "Set value target must not be empty";
-  Push({}, *out, [value](const std::vector<TBlob>&, const TBlob& out) {
+  Push({}, *out, [value](const Blobs&, const TBlob& out) {
     vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
       using DType = decltype(type);
       vexil::Map<vexil::op::identity>(false, out.Size(), out.dptr<DType>(),
@@ -168,7 +168,7 @@ void MatChooseRowElem(const NDArray& lhs, const NDArray& rhs, NDArray* out) {
   CHECK(lhs.shape()[1] != 0 || lhs.shape()[0] == 0) << "there is no element to choose from";
   CheckFloat32({*out, rhs, lhs}, "mat_choose_row_element only support float32 as input/output");
   PrepareOutput(lhs, rhs.shape(), out);
-  Push({lhs, rhs}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
+  Push({lhs, rhs}, *out, [](const Blobs& in, const TBlob& out) {
     Floats<1>(out) = vexil::expr::mat_choose_row_element(Floats<2>(in[0]), Floats<1>(in[1]));
   });
 }
@@ -181,7 +181,7 @@ void MatFillRowElem(const NDArray& lhs, const NDArray& mhs, const NDArray& rhs, 
       << "fill_row_element index vector, value vector and matrix shape mismatch";
   CheckFloat32({rhs, mhs, lhs, *out});
   PrepareOutput(lhs, lhs.shape(), out);
-  Push({lhs, mhs, rhs}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
+  Push({lhs, mhs, rhs}, *out, [](const Blobs& in, const TBlob& out) {
     Floats<2>(out) =
         vexil::expr::mat_fill_row_element(Floats<2>(in[0]), Floats<1>(in[1]), Floats<1>(in[2]));
   });
@@ -197,7 +197,7 @@ void OneHotEncode(const NDArray& index, const NDArray& proptype, NDArray* out) {
   PrepareOutput(index, proptype.shape(), out);
   LOG(INFO) << "The operator onehot_encode is deprecated; use one_hot instead.";
   // `proptype` lends its shape only, and may be the output.
-  Push({index}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
+  Push({index}, *out, [](const Blobs& in, const TBlob& out) {
     Floats<2>(out) = vexil::expr::one_hot_encode(Floats<1>(in[0]), out.shape_[1]);
   });
 }
@@ -218,7 +218,7 @@ void Broadcast(const NDArray& src, int dim, int size, NDArray* out) {
   }
   CheckFloat32({*out, src});
   PrepareOutput(src, new_shape, out);
-  Push({src}, *out, [](const std::vector<TBlob>& in, const TBlob& out) {
+  Push({src}, *out, [](const Blobs& in, const TBlob& out) {
     vexil::Map<vexil::op::identity>(
         false, out.Size(), out.dptr<float>(),
         vexil::Broadcast(static_cast<const float*>(in[0].dptr<float>()), in[0].shape_, out.shape_));
@@ -235,8 +235,7 @@ void ElementwiseSum(const std::vector<NDArray>& source, NDArray* out, int priori
   }
   CheckSameType(source, *out);
   Push(
-      source, *out,
-      [](const std::vector<TBlob>& in, const TBlob& out) { SumBlobs(in, false, out); }, priority);
+      source, *out, [](const Blobs& in, const TBlob& out) { SumBlobs(in, false, out); }, priority);
 }
 
 void ClipOp(const NDArray& src, float a_min, float a_max, NDArray* out) {

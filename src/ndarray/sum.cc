@@ -26,7 +26,7 @@ void SumBlock(const std::vector<const DType*>& source, size_t begin, size_t coun
 
 }  // namespace
 
-void SumBlobs(const std::vector<TBlob>& source, bool add, const TBlob& out, int threads) {
+void SumBlobs(const Blobs& source, bool add, const TBlob& out, int threads) {
   vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
     using DType = decltype(type);
     const size_t size = out.Size();

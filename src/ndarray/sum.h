@@ -14,6 +14,6 @@ namespace quorvel {
  * All have one element type and size. `out` may be one of the sources.
  * \param threads how many share the work at most; 0 for as many as it is worth.
  */
-void SumBlobs(const std::vector<TBlob>& source, bool add, const TBlob& out, int threads = 0);
+void SumBlobs(const Blobs& source, bool add, const TBlob& out, int threads = 0);
 
 }  // namespace quorvel

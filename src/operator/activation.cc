@@ -76,15 +76,13 @@ struct SoftReLU {
 template <typename F, typename DType>
 class ActivationOp : public Operator {
  public:
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     Elementwise<F, DType>(req[0], out_data[0], in_data[0]);
   }
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     Elementwise<ChainRule<typename F::Grad>, DType>(req[0], in_grad[0], out_grad[0], out_data[0]);
   }
 };
@@ -98,7 +96,7 @@ class ActivationProp : public InPlace<LayerProperty<ActivationProp, ActivationPa
     return {out_grad[0], out_data[0]};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {
       using DType = decltype(type);
       switch (param_.act_type) {

@@ -32,9 +32,8 @@ class BatchNormOp : public Operator {
  public:
   explicit BatchNormOp(const BatchNormParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     const TBlob &mean = out_data[kMean], &var = out_data[kVar];
     FixGamma(in_data);
     if (UsesBatch(ctx, in_data)) {
@@ -50,10 +49,9 @@ class BatchNormOp : public Operator {
     }
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     const bool measured = UsesBatch(ctx, in_data);
     const TBlob &moving_mean = aux_states[kMovingMean], &moving_var = aux_states[kMovingVar];
     const TBlob& mean = measured ? out_data[kMean] : moving_mean;
@@ -75,12 +73,12 @@ class BatchNormOp : public Operator {
 
  private:
   /*! \brief Whether to normalise by the statistics of the batch. An empty one has none. */
-  bool UsesBatch(const OpContext& ctx, const std::vector<TBlob>& in_data) const {
+  bool UsesBatch(const OpContext& ctx, const Blobs& in_data) const {
     return ctx.is_train && !param_.use_global_stats && in_data[kData].Size() != 0;
   }
 
   /*! \brief Stores the ones that are missing: where they stand, others may be reading them. */
-  void FixGamma(const std::vector<TBlob>& in_data) const {
+  void FixGamma(const Blobs& in_data) const {
     if (!param_.fix_gamma) return;
     float* const gamma = in_data[kGamma].dptr<float>();
     for (size_t c = 0; c < in_data[kGamma].Size(); ++c) {
@@ -88,8 +86,7 @@ class BatchNormOp : public Operator {
     }
   }
 
-  Normalization Channels(const std::vector<TBlob>& in_data, const TBlob& mean,
-                         const TBlob& var) const {
+  Normalization Channels(const Blobs& in_data, const TBlob& mean, const TBlob& var) const {
     const TShape& shape = in_data[kData].shape_;
     const bool empty = in_data[kData].Size() == 0;
     return {empty ? 0 : shape[0],
@@ -114,8 +111,7 @@ class BatchNormProp : public NormalizationProperty<BatchNormProp, BatchNormParam
   /*! \brief An empty batch leaves the moving statistics as its mean and variance. */
   bool AcceptsEmptyInputs() const override { return param_.output_mean_var; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 3U) << "Input:[data, gamma, beta]";
     const TShape data = in_shape->at(kData);
     if (data.ndim() == 0) return false;
@@ -127,8 +123,7 @@ class BatchNormProp : public NormalizationProperty<BatchNormProp, BatchNormParam
   }
 
   /*! \brief What belongs to channels is float32 for float16 data. */
-  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                 std::vector<int>* aux_type) const override {
+  bool InferType(Types* in_type, Types* out_type, Types* aux_type) const override {
     CHECK_GE(in_type->size(), 1U);
     const int dtype = in_type->at(kData);
     CHECK_NE(dtype, -1) << "First input must have specified type";
@@ -150,7 +145,7 @@ class BatchNormProp : public NormalizationProperty<BatchNormProp, BatchNormParam
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     CheckFloat32(dtype);
     if (in_shape[kData].ndim() != 2) in_shape[kData].get<4>();
     return new BatchNormOp(param_);

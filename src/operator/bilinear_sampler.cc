@@ -16,17 +16,15 @@ enum Outputs { kOut, kTmp };
 template <typename T>
 class BilinearSamplerOp : public Operator {
  public:
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     const Sampler<T> sampler(in_data[kData], in_data[kGrid], BeforeImage::kZeros);
     sampler.Forward(req[kOut], out_data[kOut].dptr<T>());
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     const Sampler<T> sampler(in_data[kData], in_data[kGrid], BeforeImage::kZeros);
     sampler.DataGradient(out_grad[kOut].dptr<T>(), req[kData], in_grad[kData].dptr<T>());
     sampler.GridGradient(out_grad[kOut].dptr<T>(), req[kGrid], in_grad[kGrid].dptr<T>());
@@ -39,8 +37,7 @@ class BilinearSamplerProp : public SamplingProperty<BilinearSamplerProp, Bilinea
   std::vector<std::string> ListArguments() const override { return {"data", "grid"}; }
   std::vector<std::string> ListOutputs() const override { return {"output", "tmp"}; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 2U) << "Input:[data, grid]";
     const TShape &dshape = (*in_shape)[kData], &lshape = (*in_shape)[kGrid];
     if (dshape.ndim() == 0) return false;
@@ -63,7 +60,7 @@ class BilinearSamplerProp : public SamplingProperty<BilinearSamplerProp, Bilinea
     return {out_grad[kOut], in_data[kData], out_data[kTmp], in_data[kGrid]};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     // By now an extent of 0 is a size.
     const TShape &dshape = in_shape[kData], &lshape = in_shape[kGrid];
     CHECK_EQ(dshape[0], lshape[0]);

@@ -19,16 +19,14 @@ class ConcatOp : public Operator {
  public:
   explicit ConcatOp(size_t axis) : axis_(axis) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     ConcatenateAlongAxis(in_data, out_data[0], axis_, req[0]);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     SplitAlongAxis(out_grad[0], in_grad, axis_, req);
   }
 
@@ -43,8 +41,7 @@ class ConcatProp : public MovesElements<LayerProperty<ConcatProp, ConcatParam>> 
     return NumberedNames("arg", param_.num_args);
   }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     const uint32_t dim = param_.dim;
     // What all arrays have in common. Those that contradict it are named below.
     TShape dshape;
@@ -73,12 +70,11 @@ class ConcatProp : public MovesElements<LayerProperty<ConcatProp, ConcatParam>> 
     return !shape_is_none(dshape);
   }
 
-  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                 std::vector<int>* aux_type) const override {
+  bool InferType(Types* in_type, Types* out_type, Types* aux_type) const override {
     return InferTypeFromAnyInput(*this, in_type, out_type, aux_type);
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     return vexil::TypeFlagSwitch(dtype, [&](auto) { return new ConcatOp(param_.dim); });
   }
 };

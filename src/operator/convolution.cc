@@ -20,8 +20,7 @@ class ConvolutionProp : public ConvolutionProperty<ConvolutionProp, ConvolutionP
     }
   }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     if (in_shape->at(kData).ndim() == 0) return false;
     const int layout = *param_.layout, channels_first = ChannelsFirst(param_.kernel.ndim());
     TShape data = InferConvolutionInputs(param_, in_shape);
@@ -44,7 +43,7 @@ class ConvolutionProp : public ConvolutionProperty<ConvolutionProp, ConvolutionP
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     CHECK(param_.layout.value() == vexil::kNCW || param_.layout.value() == vexil::kNCHW ||
           param_.layout.value() == vexil::kNCDHW)
         << "Only support NCW, NCHW and NCDHW layout";

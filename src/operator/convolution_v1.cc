@@ -20,8 +20,7 @@ class ConvolutionV1Prop : public ConvolutionProperty<ConvolutionV1Prop, Convolut
     }
   }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     out_shape->resize(1);
     if (in_shape->at(kData).ndim() == 0) return false;
     const TShape data = InferConvolutionInputs(param_, in_shape);
@@ -33,7 +32,7 @@ class ConvolutionV1Prop : public ConvolutionProperty<ConvolutionV1Prop, Convolut
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     CHECK(param_.layout.value() == vexil::kNCHW || param_.layout.value() == vexil::kNCDHW)
         << "Only support NCHW and NCDHW layout";
     if (param_.kernel.ndim() > 2) LOG(FATAL) << "Volume convolution is not implmented in vexil";

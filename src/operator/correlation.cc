@@ -111,9 +111,8 @@ class CorrelationOp : public Operator {
  public:
   explicit CorrelationOp(const CorrelationParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     const Geometry g = GeometryOf(out_data[kTemp1]);
     Pad(g, in_data[kData1], out_data[kTemp1].dptr<float>());
     Pad(g, in_data[kData2], out_data[kTemp2].dptr<float>());
@@ -139,10 +138,9 @@ class CorrelationOp : public Operator {
     });
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     const TBlob &a = out_data[kTemp1], &b = out_data[kTemp2];
     Gradient<kData1>(out_grad[kOut].dptr<float>(), a, b, req[kData1], in_grad[kData1]);
     Gradient<kData2>(out_grad[kOut].dptr<float>(), b, a, req[kData2], in_grad[kData2]);
@@ -266,8 +264,7 @@ class CorrelationProp : public Float32OfAnyShape<LayerProperty<CorrelationProp, 
   std::vector<std::string> ListOutputs() const override { return {"output", "tmp1", "tmp2"}; }
   int NumVisibleOutputs() const override { return 1; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 2U) << "Input:[data1, data2]";
     const TShape &dshape1 = (*in_shape)[kData1], &dshape2 = (*in_shape)[kData2];
     CHECK_EQ(dshape1.ndim(), 4U) << "data should be a 4D tensor";
@@ -300,7 +297,7 @@ class CorrelationProp : public Float32OfAnyShape<LayerProperty<CorrelationProp, 
     return {out_grad[kOut], out_data[kTemp1], out_data[kTemp2]};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     if (param_.is_multiply) return new CorrelationOp<Product>(param_);
     return new CorrelationOp<Distance>(param_);
   }

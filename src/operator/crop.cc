@@ -59,16 +59,14 @@ class CropOp : public Operator {
  public:
   explicit CropOp(const CropParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     Assign(req[0], Images(out_data[0]), Window(in_data[kData], out_data[0].shape_));
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     for (size_t i = 0; i < in_grad.size(); ++i) {
       if (req[i] != kAddTo) Assign(req[i], Images(in_grad[i]), 0.0f);
     }
@@ -93,8 +91,7 @@ class CropProp : public MovesElements<Float32OfAnyShape<LayerProperty<CropProp, 
   /*! \brief Of crop_like, only the height and width count. */
   bool AcceptsEmptyInputs() const override { return true; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     const TShape& data_shape = in_shape->at(kData);
     if (data_shape.ndim() == 0) return false;
     CHECK_EQ(data_shape.ndim(), 4U) << "Input data should be 4D in batch-num_filter-y-x";
@@ -110,7 +107,7 @@ class CropProp : public MovesElements<Float32OfAnyShape<LayerProperty<CropProp, 
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     // The passes would refuse such a window too, but not on the caller's thread.
     if (in_shape[kData].ndim() != 0)
       InferCropOfferset(param_, in_shape[kData], OutputShape(in_shape));
@@ -134,7 +131,7 @@ class CropProp : public MovesElements<Float32OfAnyShape<LayerProperty<CropProp, 
     }
   }
 
-  TShape OutputShape(const std::vector<TShape>& in_shape) const {
+  TShape OutputShape(const Shapes& in_shape) const {
     TShape out = in_shape[kData];
     for (int i : {2, 3}) out[i] = param_.num_args == 1 ? param_.h_w[i - 2] : in_shape[kCropLike][i];
     return out;

@@ -9,20 +9,18 @@ namespace {
 /*! \brief Stands for a copy between devices, which the executor makes itself. */
 class CrossDeviceCopyOp : public Operator {
  public:
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     LOG(FATAL) << "Not Reached";
   }
-  int exec_type() const override { return kExecCrossDeviceCopy; }
+  OpExecKind exec_type() const override { return kExecCrossDeviceCopy; }
 };
 
 class CrossDeviceCopyProp : public OperatorProperty {
  public:
   void Init(const KwArgs& kwargs) override {}
   std::map<std::string, std::string> GetParams() const override { return {}; }
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 1U) << "Input:[data]";
     // In both directions: a gradient of ones or zeros has its shape from its reader.
     out_shape->resize(1);

@@ -185,9 +185,8 @@ class CustomOp : public Operator {
         Context(), {}, {}, FnProperty::kAsync);
   }
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     ArrayPass pass(ctx);
     pass.Add(QV_TAG_INPUT, in_data);
     pass.Add(QV_TAG_OUTPUT, out_data);
@@ -199,10 +198,9 @@ class CustomOp : public Operator {
     });
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     ArrayPass pass(ctx);
     pass.Add(QV_TAG_INPUT, in_data);
     pass.Add(QV_TAG_OUTPUT, out_data);
@@ -215,7 +213,7 @@ class CustomOp : public Operator {
     });
   }
 
-  int exec_type() const override { return kExecAsync; }
+  OpExecKind exec_type() const override { return kExecAsync; }
 
  private:
   void Start(ArrayPass pass, ArrayPass::Callback callback) {
@@ -274,8 +272,7 @@ class CustomOpProp : public OperatorProperty {
     return AskNames([&](char**& args) { CALL_BINDING(info_, list_auxiliary_states, &args); });
   }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     AskShapes(counts_, in_shape, out_shape, aux_shape, [&](auto& shapes, auto& ndims) {
       CALL_BINDING(info_, infer_shape, shapes.size(), ndims.data(), shapes.data());
     });
@@ -296,8 +293,7 @@ class CustomOpProp : public OperatorProperty {
     return copy.release();
   }
   Operator* CreateOperator(Context ctx) const override { LOG(FATAL) << "Not Implemented."; }
-  Operator* CreateOperatorEx(Context ctx, std::vector<TShape>* in_shape,
-                             std::vector<int>* in_type) const override {
+  Operator* CreateOperatorEx(Context ctx, Shapes* in_shape, Types* in_type) const override {
     auto [shapes, ndims] = ShapeList(in_shape);
     const std::string str_ctx = ctx.dev_mask() == vexil::cpu::kDevMask ? "cpu" : "gpu";
     auto empty = std::make_unique<CustomOpInfo>();

@@ -59,8 +59,7 @@ class DeconvolutionProp : public ConvolutionProperty<DeconvolutionProp, Deconvol
     }
   }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     const TShape dshape = in_shape->at(kData);
     if (dshape.ndim() == 0) return false;
     CHECK_EQ(dshape.ndim(), 4U) << "Input data should be 4D in batch-num_filter-y-x";
@@ -76,7 +75,7 @@ class DeconvolutionProp : public ConvolutionProperty<DeconvolutionProp, Deconvol
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     const TShape& data = in_shape[kData];
     const Padding padding = InferPad(data);
     // Otherwise the output would have room for more positions of the kernel than the data has.

@@ -27,9 +27,8 @@ class DropoutOp : public Operator {
  public:
   explicit DropoutOp(const DropoutParam& param) : keep_probability_(1 - param.p) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     if (!ctx.is_train) {
       return Elementwise<vexil::op::identity, DType>(req[0], out_data[0], in_data[0]);
     }
@@ -41,10 +40,9 @@ class DropoutOp : public Operator {
     Elementwise<vexil::op::mul, DType>(req[0], out_data[0], in_data[0], mask);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     Elementwise<vexil::op::mul, DType>(req[0], in_grad[0], out_grad[0], out_data[1]);
   }
 
@@ -58,13 +56,12 @@ class DropoutProp : public InPlace<LayerProperty<DropoutProp, DropoutParam>> {
   std::vector<std::string> ListOutputs() const override { return {"output", "mask"}; }
   int NumVisibleOutputs() const override { return 1; }
 
-  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                 std::vector<int>* aux_type) const override {
+  bool InferType(Types* in_type, Types* out_type, Types* aux_type) const override {
     if (in_type->at(0) == -1) LOG(FATAL) << "input type to dropout is not specified.";
     return InPlace::InferType(in_type, out_type, aux_type);
   }
 
-  std::vector<ResourceRequest> ForwardResource(const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> ForwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kRandom};
   }
   std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
@@ -73,7 +70,7 @@ class DropoutProp : public InPlace<LayerProperty<DropoutProp, DropoutParam>> {
     return {out_grad[0], out_data[1]};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     return vexil::RealTypeFlagSwitch(
         dtype, [&](auto type) -> Operator* { return new DropoutOp<decltype(type)>(param_); });
   }

@@ -32,9 +32,8 @@ class FullyConnectedOp : public Operator {
  public:
   explicit FullyConnectedOp(const FullyConnectedParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     if (req[0] == kNullOp) return;
     const TShape data = Samples(in_data[kData].shape_), out = Samples(out_data[0].shape_);
     DType* const result = out_data[0].dptr<DType>();
@@ -49,10 +48,9 @@ class FullyConnectedOp : public Operator {
                         in_data[kWeight].dptr<DType>(), data[1], add, result, out[1]);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     CHECK_NE(req[kWeight], kWriteInplace) << "cannot write weight inplace";
     const TShape data = Samples(in_data[kData].shape_), out = Samples(out_grad[0].shape_);
     const DType* const grad = out_grad[0].dptr<DType>();
@@ -86,8 +84,7 @@ class FullyConnectedProp : public LayerProperty<FullyConnectedProp, FullyConnect
   }
   bool AcceptsEmptyInputs() const override { return true; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     if (param_.no_bias) {
       CHECK_EQ(in_shape->size(), 2U) << "Input:[data, weight]";
     } else {
@@ -106,8 +103,7 @@ class FullyConnectedProp : public LayerProperty<FullyConnectedProp, FullyConnect
     }
     return true;
   }
-  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                 std::vector<int>* aux_type) const override {
+  bool InferType(Types* in_type, Types* out_type, Types* aux_type) const override {
     zorbel::NodeAttrs attrs;
     attrs.name = TypeString();
     return SameType(attrs, in_type, out_type);
@@ -124,7 +120,7 @@ class FullyConnectedProp : public LayerProperty<FullyConnectedProp, FullyConnect
     return {{in_data[kData], in_grad[kData]}};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     CHECK_EQ(Samples(in_shape[kData])[1], in_shape[kWeight][1])
         << "FullyConnected: weight of shape " << in_shape[kWeight] << " for data of shape "
         << in_shape[kData];

@@ -34,9 +34,8 @@ enum Outputs { kOut, kGridDst };
 /*! \brief Maps the regular grid by a matrix for each image. */
 class AffineGridOp : public Operator {
  public:
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     const TShape& shape = out_data[kOut].shape_;
     float* const target = out_data[kGridDst].dptr<float>();
     MakeTargetGrid(
@@ -47,10 +46,9 @@ class AffineGridOp : public Operator {
                   req[kOut] == kAddTo, out_data[kOut].dptr<float>());
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     if (req[kData] == kNullOp) return;
     const TShape& shape = out_grad[kOut].shape_;
     TransformGridBackward(shape[0], shape.ProdShape(2, 4), out_grad[kOut].dptr<float>(),
@@ -62,9 +60,8 @@ class AffineGridOp : public Operator {
 /*! \brief Moves each position of the regular grid by a flow, which is given in pixels. */
 class WarpGridOp : public Operator {
  public:
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     const size_t height = in_data[kData].shape_[2], width = in_data[kData].shape_[3];
     float* const pixels = out_data[kGridDst].dptr<float>();
     for (size_t x = 0; x < width; ++x) pixels[x] = x;
@@ -80,10 +77,9 @@ class WarpGridOp : public Operator {
     });
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     MapGrids(out_grad[kOut], req[kData], in_grad[kData],
              [](float head, size_t i, float radius) { return radius == 0 ? 0 : head / radius; });
   }
@@ -117,8 +113,7 @@ class GridGeneratorProp : public SamplingProperty<GridGeneratorProp, GridGenerat
   std::string TypeString() const override { return "GridGenerator"; }
   std::vector<std::string> ListOutputs() const override { return {"output", "grid_dst"}; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 1U) << "Input:[data]";
     const TShape &lshape = (*in_shape)[kData], &target = param_.target_shape;
     if (lshape.ndim() == 0) return false;
@@ -146,7 +141,7 @@ class GridGeneratorProp : public SamplingProperty<GridGeneratorProp, GridGenerat
     return {out_grad[kOut], out_data[kGridDst]};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     if (dtype != vexil::kFloat32) LOG(FATAL) << "Other DTypes are not supported!";
     if (param_.transform_type == kWarp) return new WarpGridOp();
     return new AffineGridOp();

@@ -40,16 +40,14 @@ class IdentityAttachKLSparseRegOp : public Operator {
   explicit IdentityAttachKLSparseRegOp(const IdentityAttachKLSparseRegParam& param)
       : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     IdentityCompute({}, ctx, in_data, req, out_data);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     const auto data = in_data[0].FlatTo2D<vexil::cpu, float>();
     const auto average = aux_states[0].get<vexil::cpu, 1, float>();
     const size_t units = average.shape_[0];
@@ -79,8 +77,7 @@ class IdentityAttachKLSparseRegProp
   std::string TypeString() const override { return "IdentityAttachKLSparseReg"; }
   std::vector<std::string> ListAuxiliaryStates() const override { return {"moving_avg"}; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 1U);
     const TShape data = in_shape->at(0);
     if (data.ndim() == 0) return false;
@@ -91,8 +88,7 @@ class IdentityAttachKLSparseRegProp
     return true;
   }
 
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
   std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
@@ -101,7 +97,7 @@ class IdentityAttachKLSparseRegProp
     return {out_grad[0], in_data[0]};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     return new IdentityAttachKLSparseRegOp(param_);
   }
 };

@@ -16,16 +16,14 @@ class InstanceNormOp : public Operator {
  public:
   explicit InstanceNormOp(const InstanceNormParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     Instances(in_data, out_data).Forward(true, in_data, req[0], out_data[0]);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     const Normalization instances = Instances(in_data, out_data);
     instances.Backward(true, out_grad[0], in_data, req.data(), in_grad,
                        ctx.requested[0].get_space<float>(2 * instances.channels));
@@ -33,8 +31,7 @@ class InstanceNormOp : public Operator {
 
  private:
   /*! \brief Each channel of each image, normalised by itself. */
-  Normalization Instances(const std::vector<TBlob>& in_data,
-                          const std::vector<TBlob>& out_data) const {
+  Normalization Instances(const Blobs& in_data, const Blobs& out_data) const {
     const TBlob &mean = out_data[kMean], &var = out_data[kVar];
     const TShape& shape = in_data[kData].shape_;
     return {1,
@@ -55,8 +52,7 @@ class InstanceNormProp
   std::string TypeString() const override { return "InstanceNorm"; }
   int NumVisibleOutputs() const override { return 1; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 3U) << "Input:[data]";
     const TShape data = in_shape->at(0);
     if (data.ndim() == 0) return false;
@@ -66,7 +62,7 @@ class InstanceNormProp
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     const TShape& data = in_shape[0];
     CHECK_GE(data.ndim(), 3U) << "InstanceNorm only supports input tensors of rank >= 3.";
     CHECK(!shape_is_none(data)) << "InstanceNorm: data of shape " << data << " has no elements";

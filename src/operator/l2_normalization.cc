@@ -44,41 +44,39 @@ class L2NormalizationOp : public Operator {
  public:
   explicit L2NormalizationOp(const L2NormalizationParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     if (req[0] == kNullOp) return;
-    const Shapes shapes(in_data[0].shape_, param_.mode);
+    const Extents extents(in_data[0].shape_, param_.mode);
     const float* const data = in_data[0].dptr<float>();
     float* const norm = out_data[1].dptr<float>();
-    vexil::Reduce<vexil::red::sum, Square>(false, shapes.norm, norm, shapes.data, data);
-    vexil::Map<Norm>(false, shapes.norm.Size(), norm, norm, param_.eps);
-    vexil::Map<vexil::op::div>(req[0] == kAddTo, shapes.data.Size(), out_data[0].dptr<float>(),
-                               data, vexil::Broadcast(norm, shapes.norm, shapes.data));
+    vexil::Reduce<vexil::red::sum, Square>(false, extents.norm, norm, extents.data, data);
+    vexil::Map<Norm>(false, extents.norm.Size(), norm, norm, param_.eps);
+    vexil::Map<vexil::op::div>(req[0] == kAddTo, extents.data.Size(), out_data[0].dptr<float>(),
+                               data, vexil::Broadcast(norm, extents.norm, extents.data));
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     if (req[0] == kNullOp) return;
-    const Shapes shapes(out_data[0].shape_, param_.mode);
+    const Extents extents(out_data[0].shape_, param_.mode);
     const float* const grad = out_grad[0].dptr<float>();
     const float* const out = out_data[0].dptr<float>();
     const float* const norm = out_data[1].dptr<float>();
-    float* const grad_along_out = ctx.requested[0].get_space<float>(shapes.norm.Size());
-    vexil::Reduce<vexil::red::sum, vexil::op::mul>(false, shapes.norm, grad_along_out, shapes.data,
-                                                   grad, out);
-    vexil::Map<NormalizeGrad>(req[0] == kAddTo, shapes.data.Size(), in_grad[0].dptr<float>(), grad,
-                              out, vexil::Broadcast(grad_along_out, shapes.norm, shapes.data),
-                              vexil::Broadcast(norm, shapes.norm, shapes.data));
+    float* const grad_along_out = ctx.requested[0].get_space<float>(extents.norm.Size());
+    vexil::Reduce<vexil::red::sum, vexil::op::mul>(false, extents.norm, grad_along_out,
+                                                   extents.data, grad, out);
+    vexil::Map<NormalizeGrad>(req[0] == kAddTo, extents.data.Size(), in_grad[0].dptr<float>(), grad,
+                              out, vexil::Broadcast(grad_along_out, extents.norm, extents.data),
+                              vexil::Broadcast(norm, extents.norm, extents.data));
   }
 
  private:
   /*! \brief The data with the elements of a norm along one dimension, which the norms lack. */
-  struct Shapes {
+  struct Extents {
     TShape data, norm;
-    Shapes(const TShape& shape, int mode) {
+    Extents(const TShape& shape, int mode) {
       const auto size = [&](size_t first, size_t last) {
         return vexil::ToDimension(shape.ProdShape(first, last));
       };
@@ -108,8 +106,7 @@ class L2NormalizationProp
   std::vector<std::string> ListOutputs() const override { return {"output", "norm"}; }
   int NumVisibleOutputs() const override { return 1; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 1U) << "L2Normalization layer only accepts data as input";
     const TShape dshape = in_shape->at(0);
     if (dshape.ndim() == 0) return false;
@@ -126,8 +123,7 @@ class L2NormalizationProp
     return true;
   }
 
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
   std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
@@ -141,9 +137,7 @@ class L2NormalizationProp
     return {{out_grad[0], in_grad[0]}};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
-    return new L2NormalizationOp(param_);
-  }
+  Operator* Make(const Shapes& in_shape, int dtype) const { return new L2NormalizationOp(param_); }
 };
 
 REGISTER_LAYER("L2Normalization", L2NormalizationProp)

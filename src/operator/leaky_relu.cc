@@ -58,9 +58,8 @@ class LeakyReLUOp : public Operator {
  public:
   explicit LeakyReLUOp(const LeakyReLUParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     const TBlob &data = in_data[0], &out = out_data[0];
     switch (param_.act_type) {
       case kLeakyReLU:
@@ -88,10 +87,9 @@ class LeakyReLUOp : public Operator {
     }
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     const TBlob &grad = out_grad[0], &out = out_data[0], &data_grad = in_grad[0];
     switch (param_.act_type) {
       case kLeakyReLU:
@@ -143,8 +141,7 @@ class LeakyReLUProp
   }
   int NumVisibleOutputs() const override { return 1; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     if (param_.act_type == kPReLU) {
       CHECK_EQ(in_shape->size(), 2U) << "Input:[data, gamma]";
     } else {
@@ -157,7 +154,7 @@ class LeakyReLUProp
     return true;
   }
 
-  std::vector<ResourceRequest> ForwardResource(const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> ForwardResource(const Shapes& in_shape) const override {
     if (param_.act_type == kRReLU) return {ResourceRequest::kRandom};
     return {};
   }
@@ -180,9 +177,7 @@ class LeakyReLUProp
     return InPlace::ForwardInplaceOption(in_data, out_data);
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
-    return new LeakyReLUOp(param_);
-  }
+  Operator* Make(const Shapes& in_shape, int dtype) const { return new LeakyReLUOp(param_); }
 };
 
 REGISTER_LAYER("LeakyReLU", LeakyReLUProp)

@@ -34,18 +34,16 @@ class LRNOp : public Operator {
  public:
   explicit LRNOp(const LRNParam& param) : param_(param), scale_(param.alpha / param.nsize) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     const auto data = Images(in_data[0]), norm = Images(out_data[1]);
     norm = chpool<vexil::red::sum>(F<Square>(data), param_.nsize) * scale_ + param_.knorm;
     Assign(req[0], Images(out_data[0]), data * F<Power>(norm, -param_.beta));
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     const auto grad = Images(out_grad[0]), data = Images(in_data[0]), norm = Images(out_data[1]);
     const auto parts = ctx.requested[0].get_space_typed<vexil::cpu, 4, float>(data.shape_, nullptr);
     parts = grad * data * F<Power>(norm, -param_.beta - 1);
@@ -69,8 +67,7 @@ class LRNProp : public LayerProperty<LRNProp, LRNParam> {
   std::vector<std::string> ListOutputs() const override { return {"output", "tmp_norm"}; }
   int NumVisibleOutputs() const override { return 1; }
 
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
   std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
@@ -79,7 +76,7 @@ class LRNProp : public LayerProperty<LRNProp, LRNParam> {
     return {out_grad[0], in_data[0], out_data[1]};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     CHECK_EQ(param_.nsize % 2, 1U) << "LRN only supports odd values for local_size";
     CheckFloat32(dtype);
     CHECK_GE(in_shape[0].get<4>()[1], param_.nsize)

@@ -41,17 +41,15 @@ class MakeLossOp : public Operator {
  public:
   explicit MakeLossOp(const MakeLossParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     CHECK_EQ(in_data.size(), 1U) << "MakeLoss can only be used to one input";
     IdentityCompute({}, ctx, in_data, req, out_data);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     DType grad = param_.grad_scale;
     if (param_.normalization == kBatch) {
       grad = param_.grad_scale / in_grad[0].shape_.FlatTo2D()[0];
@@ -80,14 +78,12 @@ class MakeLossProp : public InPlace<LayerProperty<MakeLossProp, MakeLossParam>> 
  public:
   std::string TypeString() const override { return "MakeLoss"; }
 
-  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                 std::vector<int>* aux_type) const override {
+  bool InferType(Types* in_type, Types* out_type, Types* aux_type) const override {
     CHECK_NE(in_type->at(0), -1) << "Input must have specified type";
     return InPlace::InferType(in_type, out_type, aux_type);
   }
 
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
     if (param_.normalization == kValid) return {ResourceRequest::kTempSpace};
     return {};
   }
@@ -103,7 +99,7 @@ class MakeLossProp : public InPlace<LayerProperty<MakeLossProp, MakeLossParam>> 
     return {};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     return vexil::RealTypeFlagSwitch(
         dtype, [&](auto type) -> Operator* { return new MakeLossOp<decltype(type)>(param_); });
   }

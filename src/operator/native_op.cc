@@ -26,9 +26,8 @@ class NativeOp : public Operator {
  public:
   explicit NativeOp(const NativeOpParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     Clear();
     CopyIn(QV_TAG_INPUT, in_data);
     CopyIn(QV_TAG_OUTPUT, out_data, req);
@@ -39,10 +38,9 @@ class NativeOp : public Operator {
     CopyOut(QV_TAG_OUTPUT, out_data, req);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     Clear();
     CopyIn(QV_TAG_INPUT, in_data);
     CopyIn(QV_TAG_OUTPUT, out_data);
@@ -64,7 +62,7 @@ class NativeOp : public Operator {
   }
 
   /*! \brief Appends copies of the blobs to the arguments; zeros for results that will be added. */
-  void CopyIn(int tag, const std::vector<TBlob>& blobs, const std::vector<OpReqType>& req = {}) {
+  void CopyIn(int tag, const Blobs& blobs, const Requests& req = {}) {
     buffers_[tag].resize(blobs.size());
     for (size_t i = 0; i < blobs.size(); ++i) {
       const TBlob& blob = blobs[i];
@@ -87,7 +85,7 @@ class NativeOp : public Operator {
     if (const std::exception_ptr failure = RunCallback(call)) std::rethrow_exception(failure);
   }
 
-  void CopyOut(int tag, const std::vector<TBlob>& blobs, const std::vector<OpReqType>& req) {
+  void CopyOut(int tag, const Blobs& blobs, const Requests& req) {
     for (size_t i = 0; i < blobs.size(); ++i) {
       if (req[i] == kNullOp || buffers_[tag][i].empty()) continue;
       TBlob result = blobs[i];

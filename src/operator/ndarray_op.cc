@@ -17,9 +17,8 @@ class NDArrayOp : public Operator {
  public:
   explicit NDArrayOp(const NDArrayOpParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     ArrayPass pass(ctx);
     pass.Add(QV_TAG_INPUT, in_data);
     pass.AddResults(QV_TAG_OUTPUT, out_data, req);
@@ -28,10 +27,9 @@ class NDArrayOp : public Operator {
     });
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     ArrayPass pass(ctx);
     pass.Add(QV_TAG_INPUT, in_data);
     pass.Add(QV_TAG_OUTPUT, out_data);
@@ -42,7 +40,7 @@ class NDArrayOp : public Operator {
     });
   }
 
-  int exec_type() const override { return kExecAsync; }
+  OpExecKind exec_type() const override { return kExecAsync; }
 
  private:
   const NDArrayOpParam param_;

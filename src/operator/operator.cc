@@ -4,15 +4,13 @@
 
 namespace quorvel {
 
-void Operator::Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                        const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                        const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                        const std::vector<TBlob>& aux_states) {
+void Operator::Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                        const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                        const Blobs& aux_states) {
   LOG(FATAL) << "Backward is not implemented";
 }
 
-bool OperatorProperty::InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                                 std::vector<int>* aux_type) const {
+bool OperatorProperty::InferType(Types* in_type, Types* out_type, Types* aux_type) const {
   CHECK_LE(in_type->size(), this->ListArguments().size());
   for (const std::vector<int>* types : {in_type, aux_type}) {
     for (int type : *types) {
@@ -25,10 +23,9 @@ bool OperatorProperty::InferType(std::vector<int>* in_type, std::vector<int>* ou
   return true;
 }
 
-Operator* OperatorProperty::CreateOperatorEx(Context ctx, std::vector<TShape>* in_shape,
-                                             std::vector<int>* in_type) const {
+Operator* OperatorProperty::CreateOperatorEx(Context ctx, Shapes* in_shape, Types* in_type) const {
   std::vector<int> out_type(ListOutputs().size()), aux_type(ListAuxiliaryStates().size());
-  std::vector<TShape> out_shape(out_type.size()), aux_shape(aux_type.size());
+  Shapes out_shape(out_type.size()), aux_shape(aux_type.size());
   CHECK(InferType(in_type, &out_type, &aux_type));
   CHECK(InferShape(in_shape, &out_shape, &aux_shape));
   return CreateOperator(ctx);

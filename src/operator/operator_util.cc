@@ -26,16 +26,16 @@ struct SimpleOpScalarParam : kestro::Parameter<SimpleOpScalarParam> {
 /*! \brief What a gradient function is called with; each takes its part of it. */
 struct GradientCall {
   OutputGrad out_grad;
-  const std::vector<TBlob>&in, &out;
+  const Blobs &in, &out;
   const EnvArguments& env;
   TBlob* in_grad;
-  const std::vector<OpReqType>& req;
+  const Requests& req;
   RunContext ctx;
 };
 
-using ShapeFunction = std::function<TShape(const std::vector<TShape>& in, const EnvArguments& env)>;
-using ForwardFunction = std::function<void(const std::vector<TBlob>& in, const EnvArguments& env,
-                                           TBlob* ret, OpReqType req, RunContext ctx)>;
+using ShapeFunction = std::function<TShape(const Shapes& in, const EnvArguments& env)>;
+using ForwardFunction = std::function<void(const Blobs& in, const EnvArguments& env, TBlob* ret,
+                                           OpReqType req, RunContext ctx)>;
 using GradientFunction = std::function<void(const GradientCall& call)>;
 
 /*! \brief The common form of a function; empty if that is null. */
@@ -95,7 +95,7 @@ void CheckOperands(const NDArray& lhs, const NDArray& rhs) {
 /*! \brief Checks the inputs, and makes the output or checks the one that was given. */
 void PrepareOutput(const Kind& kind, const std::vector<NDArray>& in, const EnvArguments& env,
                    NDArray* out) {
-  std::vector<TShape> shapes;
+  Shapes shapes;
   for (const NDArray& array : in) {
     CHECK(!array.is_none()) << "an operand is not initialized";
     shapes.push_back(array.shape());
@@ -148,7 +148,7 @@ void PushSimpleOp(const std::string& name, const Declaration& source, std::vecto
   Engine::Get()->PushSync(
       [forward = std::move(forward), in = std::move(in), env = std::move(env), ret,
        inplace](RunContext ctx) {
-        std::vector<TBlob> blobs;
+        Blobs blobs;
         for (const NDArray& array : in) blobs.push_back(array.data());
         ret.CheckAndAlloc();
         TBlob result = ret.data();
@@ -199,9 +199,8 @@ class SimpleOperator : public Operator {
         forward_(std::move(forward)),
         backward_(std::move(backward)) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     if (!ctx.requested.empty()) env_.resource = ctx.requested;
     CHECK_EQ(in_data.size(), num_inputs_);
     CHECK_EQ(out_data.size(), 1);
@@ -209,10 +208,9 @@ class SimpleOperator : public Operator {
     forward_(in_data, env_, &out, req[0], ctx.run_ctx);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     if (num_inputs_ == 0) LOG(FATAL) << "no gradient can be done";
     if (!ctx.requested.empty()) env_.resource = ctx.requested;
     CHECK_EQ(out_grad.size(), 1);
@@ -258,11 +256,10 @@ class SimpleOpProp : public OperatorProperty {
     return {"lhs", "rhs"};
   }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     constexpr const char* kInputs[] = {"Input:[]", "Input:[data]", "Input:[lhs, rhs]"};
     CHECK_EQ(in_shape->size(), source_.num_inputs) << kInputs[source_.num_inputs];
-    std::vector<TShape>& in = *in_shape;
+    Shapes& in = *in_shape;
     const ShapeFunction& shape = source_.kind().shape;
     if (!shape) {
       CHECK(!in.empty()) << "an operator without inputs needs a shape function";
@@ -276,8 +273,7 @@ class SimpleOpProp : public OperatorProperty {
     return true;
   }
 
-  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                 std::vector<int>* aux_type) const override {
+  bool InferType(Types* in_type, Types* out_type, Types* aux_type) const override {
     if (source_.num_inputs == 0) {
       out_type->assign(1, vexil::kFloat32);
       return true;
@@ -308,10 +304,10 @@ class SimpleOpProp : public OperatorProperty {
   }
   std::string TypeString() const override { return source_.symbol_name; }
 
-  std::vector<ResourceRequest> ForwardResource(const std::vector<TShape>&) const override {
+  std::vector<ResourceRequest> ForwardResource(const Shapes&) const override {
     return source_.resource_requests;
   }
-  std::vector<ResourceRequest> BackwardResource(const std::vector<TShape>&) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes&) const override {
     return source_.resource_requests;
   }
 

@@ -59,9 +59,8 @@ class PadOp : public Operator {
     x_ = axis(data.ndim() - 1);
   }
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     const float* const data = in_data[0].dptr<float>();
     float* const out = out_data[0].dptr<float>();
     if (req[0] == kAddTo) {
@@ -71,10 +70,9 @@ class PadOp : public Operator {
     }
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     if (req[0] == kNullOp) return;
     const float* const padded_grad = out_grad[0].dptr<float>();
     float* const data_grad = in_grad[0].dptr<float>();
@@ -153,8 +151,7 @@ class PadProp : public MovesElements<Float32Only<LayerProperty<PadProp, PadParam
  public:
   std::string TypeString() const override { return "Pad"; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 1U) << "Can only be one input to symbol.";
     TShape shape = in_shape->at(0);
     if (shape.ndim() == 0) return false;
@@ -175,7 +172,7 @@ class PadProp : public MovesElements<Float32Only<LayerProperty<PadProp, PadParam
     return is_complete;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     const TShape &data = in_shape[0], &widths = param_.pad_width;
     if ((data.ndim() != 4 && data.ndim() != 5) ||
         std::count(widths.begin(), widths.begin() + 4, 0) != 4) {

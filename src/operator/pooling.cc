@@ -12,9 +12,8 @@ class PoolingOp : public Operator {
  public:
   explicit PoolingOp(const PoolingParam<false>& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     if (req[0] == kNullOp) return;
     const pool::Windows windows(in_data[0].shape_, out_data[0].shape_, param_.kernel, param_.stride,
                                 param_.pad);
@@ -24,10 +23,9 @@ class PoolingOp : public Operator {
          out_data[0].dptr<T>());
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     if (req[0] == kNullOp) return;
     const pool::Windows windows(in_grad[0].shape_, out_grad[0].shape_, param_.kernel, param_.stride,
                                 param_.pad);
@@ -54,7 +52,7 @@ class PoolingProp : public PoolingProperty<PoolingProp, false> {
  public:
   std::string TypeString() const override { return "Pooling"; }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {
       if (in_shape[0].Size() == 0) return new EmptyPoolingOp<decltype(type)>(param_.pool_type);
       return new PoolingOp<decltype(type)>(ParamFor(in_shape[0]));

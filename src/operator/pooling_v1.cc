@@ -17,9 +17,8 @@ class PoolingV1Op : public Operator {
     if (param.pool_type == kAvgPooling) scale_ = 1.0f / static_cast<float>(param.kernel.Size());
   }
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     if (req[0] == kNullOp) return;
     const auto out = out_data[0].get<vexil::cpu, 4, T>();
     Assign(req[0], out,
@@ -28,10 +27,9 @@ class PoolingV1Op : public Operator {
                         param_.kernel[0], param_.kernel[1], param_.stride[0], param_.stride[1]));
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     if (req[0] == kNullOp) return;
     const auto grad = in_grad[0].get<vexil::cpu, 4, T>();
     const auto padded_grad =
@@ -69,7 +67,7 @@ class PoolingV1Prop : public PoolingProperty<PoolingV1Prop, true> {
     return {{in_data[0], in_grad[0]}};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     if (param_.kernel.ndim() == 3) LOG(FATAL) << "3D kernel not implemented";
     const PoolingParam<true> param = ParamFor(in_shape[0]);
     for (int i = 0; i < 2; ++i) {

@@ -47,18 +47,16 @@ class RegressionOutputOp : public Operator {
  public:
   explicit RegressionOutputOp(const RegressionOutputParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     CHECK_EQ(in_data.size(), 2U) << "RegressionOutputOp Input: [data, label]";
     CHECK_EQ(out_data.size(), 1U) << "RegressionOutputOp Output: [output]";
     Elementwise<typename Kind::Output, float>(req[0], out_data[0], in_data[kData]);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     const TBlob& label = in_data[kLabel];
     const float labels_per_sample = label.Size() / label.shape_[0];
     Elementwise<Scaled<typename Kind::Grad>, float>(req[kData], in_grad[kData], out_data[0], label,
@@ -77,8 +75,7 @@ class RegressionOutputProp
  public:
   std::string TypeString() const override { return Kind::kName; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 2U) << "Input:[data, label]";
     const TShape data = in_shape->at(kData);
     TShape& label = in_shape->at(kLabel);
@@ -91,7 +88,7 @@ class RegressionOutputProp
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     return new RegressionOutputOp<Kind>(this->param_);
   }
 };

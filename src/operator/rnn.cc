@@ -55,8 +55,7 @@ class RNNProp : public LayerProperty<RNNProp, RNNParam> {
     CHECK_NE(param_.num_layers, 0U) << "an RNN has at least one layer";
   }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), ListArguments().size())
         << (is_lstm() ? "Input:[data, parameters, state, cell_state]"
                       : "Input:[data, parameters, state]");
@@ -84,15 +83,14 @@ class RNNProp : public LayerProperty<RNNProp, RNNParam> {
     if (is_lstm() && param_.state_outputs) add_output(kStateCellOut);
     return all;
   }
-  std::vector<ResourceRequest> ForwardResource(const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> ForwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     LOG(FATAL) << "RNN is only available for gpu at the moment.";
   }
 

@@ -70,9 +70,8 @@ class ROIPoolingOp : public Operator {
  public:
   explicit ROIPoolingOp(const ROIPoolingParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     CheckImages(in_data[kBox], in_data[kData].shape_[0]);
     switch (req[kOut]) {
       case kNullOp:
@@ -84,10 +83,9 @@ class ROIPoolingOp : public Operator {
     }
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     for (int input : {kData, kBox}) {
       CHECK_NE(req[input], kWriteInplace) << "ROIPooling: Backward doesn't support kWriteInplace.";
     }
@@ -130,7 +128,7 @@ class ROIPoolingOp : public Operator {
   }
 
   template <typename Saver>
-  void Pool(const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data) const {
+  void Pool(const Blobs& in_data, const Blobs& out_data) const {
     const TShape& shape = in_data[kData].shape_;
     const int64_t width = shape[3], plane = shape.ProdShape(2, 4);
     const size_t channels = shape[1], bins = param_.pooled_size.Size();
@@ -204,8 +202,7 @@ class ROIPoolingProp : public LayerProperty<ROIPoolingProp, ROIPoolingParam> {
   std::vector<std::string> ListOutputs() const override { return {"output", "maxidx"}; }
   int NumVisibleOutputs() const override { return 1; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 2U) << "Input:[data, rois]";
     const TShape dshape = in_shape->at(kData), bshape = in_shape->at(kBox);
     CHECK_EQ(dshape.ndim(), 4U) << "data should be a 4D tensor";
@@ -216,8 +213,7 @@ class ROIPoolingProp : public LayerProperty<ROIPoolingProp, ROIPoolingParam> {
     return true;
   }
 
-  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                 std::vector<int>* aux_type) const override {
+  bool InferType(Types* in_type, Types* out_type, Types* aux_type) const override {
     const int dtype = in_type->at(kData);
     CHECK_EQ(dtype, (*in_type)[1]);
     CHECK_NE(dtype, -1) << "Input must have specified type";
@@ -230,12 +226,11 @@ class ROIPoolingProp : public LayerProperty<ROIPoolingProp, ROIPoolingParam> {
                                              const std::vector<int>& out_data) const override {
     return {out_grad[kOut], in_data[kBox], out_data[kMaxIdx]};
   }
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     return vexil::RealTypeFlagSwitch(
         dtype, [&](auto type) -> Operator* { return new ROIPoolingOp<decltype(type)>(param_); });
   }

@@ -8,9 +8,8 @@ namespace {
 template <typename T>
 class SequenceLastOp : public Operator {
  public:
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     if (req[0] == kNullOp) return;
     const Sequences<T> data(in_data[0]);
     const std::vector<size_t> lengths = data.Lengths(in_data, 1);
@@ -23,10 +22,9 @@ class SequenceLastOp : public Operator {
     }
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     if (req[0] != kNullOp) {
       const Sequences<T> grad = Sequences<T>::OneStep(out_grad[0]), data_grad(in_grad[0]);
       const std::vector<size_t> lengths = data_grad.Lengths(in_data, 1);
@@ -42,15 +40,14 @@ class SequenceLastProp : public SequenceProperty<SequenceLastProp, SequenceLastO
  public:
   std::string TypeString() const override { return "SequenceLast"; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     SequenceProperty::InferShape(in_shape, out_shape, aux_shape);
     const TShape& data = in_shape->at(0);
     out_shape->assign(1, TShape(data.begin() + 1, data.end()));
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     CHECK_NE(in_shape[0][0], 0U) << "sequences without time steps have no last one";
     return SequenceProperty::Make(in_shape, dtype);
   }

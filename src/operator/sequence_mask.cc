@@ -19,22 +19,20 @@ class SequenceMaskOp : public Operator {
  public:
   explicit SequenceMaskOp(float value) : value_(value) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     Mask(in_data, in_data[0], value_, req[0], out_data[0]);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     Mask(in_data, out_grad[0], T(0), req[0], in_grad[0]);
     ClearLengthGradient<T>(req, in_grad);
   }
 
  private:
-  static void Mask(const std::vector<TBlob>& in_data, const TBlob& from, T value, OpReqType req,
+  static void Mask(const Blobs& in_data, const TBlob& from, T value, OpReqType req,
                    const TBlob& to) {
     const Sequences<T> source(from);
     std::vector<size_t> ends(source.count, source.steps);
@@ -54,8 +52,7 @@ class SequenceMaskOp : public Operator {
 class SequenceMaskProp : public SequenceProperty<SequenceMaskProp, SequenceMaskOp, true> {
  public:
   std::string TypeString() const override { return "SequenceMask"; }
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
 };

@@ -8,24 +8,21 @@ namespace {
 template <typename T>
 class SequenceReverseOp : public Operator {
  public:
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     Reverse(in_data, in_data[0], req[0], out_data[0]);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     Reverse(in_data, out_grad[0], req[0], in_grad[0]);
     ClearLengthGradient<T>(req, in_grad);
   }
 
  private:
   /*! \brief The steps behind the end of a sequence stay where they are. */
-  static void Reverse(const std::vector<TBlob>& in_data, const TBlob& from, OpReqType req,
-                      const TBlob& to) {
+  static void Reverse(const Blobs& in_data, const TBlob& from, OpReqType req, const TBlob& to) {
     const Sequences<T> source(from);
     const std::vector<size_t> lengths = source.Lengths(in_data, 0);
     Sequences<T>(to).Gather(req, [&](size_t step, size_t i) {
@@ -37,8 +34,7 @@ class SequenceReverseOp : public Operator {
 class SequenceReverseProp : public SequenceProperty<SequenceReverseProp, SequenceReverseOp> {
  public:
   std::string TypeString() const override { return "SequenceReverse"; }
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
 };

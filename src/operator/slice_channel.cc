@@ -26,16 +26,14 @@ class SliceChannelOp : public Operator {
  public:
   explicit SliceChannelOp(size_t axis) : axis_(axis) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     SplitAlongAxis(in_data[0], out_data, axis_, req);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     ConcatenateAlongAxis(out_grad, in_grad[0], axis_, req[0]);
   }
 
@@ -51,8 +49,7 @@ class SliceChannelProp : public MovesElements<LayerProperty<SliceChannelProp, Sl
   }
   int NumOutputs() const override { return param_.num_outputs; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     if (in_shape->at(0).ndim() == 0) return false;
     const uint32_t axis = RealAxis(in_shape->at(0));
     const TShape part = PartOf(in_shape->at(0), axis);
@@ -66,7 +63,7 @@ class SliceChannelProp : public MovesElements<LayerProperty<SliceChannelProp, Sl
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     return vexil::TypeFlagSwitch(dtype,
                                  [&](auto) { return new SliceChannelOp(RealAxis(in_shape[0])); });
   }

@@ -26,17 +26,15 @@ class SoftmaxActivationOp : public Operator {
  public:
   explicit SoftmaxActivationOp(const SoftmaxActivationParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     SoftmaxForward<vexil::Probability<true>, float>(Axis(in_data[0]), in_data[0], req[0],
                                                     out_data[0]);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     SoftmaxBackward<SoftmaxGrad, float>(Axis(out_data[0]), ctx.requested[0], out_grad[0],
                                         out_data[0], req[0], in_grad[0]);
   }
@@ -54,8 +52,7 @@ class SoftmaxActivationProp
  public:
   std::string TypeString() const override { return "SoftmaxActivation"; }
 
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
   std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
@@ -64,7 +61,7 @@ class SoftmaxActivationProp
     return {out_grad[0], out_data[0]};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     if (param_.mode == kChannel && in_shape[0].ndim() != 0) {
       CHECK_GE(in_shape[0].ndim(), 3U)
           << "Input need to have a least 3 dimensions when mode=channel";

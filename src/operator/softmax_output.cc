@@ -73,19 +73,17 @@ class SoftmaxOutputOp : public Operator {
  public:
   explicit SoftmaxOutputOp(const SoftmaxOutputParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     CHECK_EQ(in_data.size(), 2U) << "SoftmaxOutput Input: [data, label]";
     CHECK_EQ(out_data.size(), 1U) << "SoftmaxOutput Output: [output]";
     vexil::Softmax(View(out_data[0]), View(in_data[kData]));
   }
 
   /*! \brief Stores the gradient of the data whatever the request, which users rely on. */
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     const TBlob &label = in_data[kLabel], &out = out_data[0], &grad = in_grad[kData];
     if (label.shape_ == out.shape_) {
       Elementwise<ScaledDifference, DType>(kWriteTo, grad, out, label, DType(param_.grad_scale));
@@ -135,8 +133,7 @@ class SoftmaxOutputProp : public OutputLayer<LayerProperty<SoftmaxOutputProp, So
   std::string TypeString() const override { return "SoftmaxOutput"; }
   bool AlwaysStores() const override { return true; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 2U) << "Input:[data, label]";
     const TShape data = in_shape->at(kData);
     if (data.ndim() == 0) return false;
@@ -155,7 +152,7 @@ class SoftmaxOutputProp : public OutputLayer<LayerProperty<SoftmaxOutputProp, So
     return OutputLayer::DeclareBackwardDependency(out_grad, in_data, out_data);
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     const TShape &data = in_shape[kData], &label = in_shape[kLabel];
     CHECK(!shape_is_none(data)) << "SoftmaxOutput: data of shape " << data << " has no elements";
     const vexil::Shape<3> shape = param_.WithClasses(data);
@@ -167,7 +164,7 @@ class SoftmaxOutputProp : public OutputLayer<LayerProperty<SoftmaxOutputProp, So
 
  private:
   /*! \brief Finds out what the label is: an index for each softmax, or probabilities. */
-  void InferLabel(const TShape& data, std::vector<TShape>* in_shape) const {
+  void InferLabel(const TShape& data, Shapes* in_shape) const {
     TShape& label = in_shape->at(kLabel);
     const auto is = [&](const TShape& shape) { return MergeShape(&label, shape); };
     if (!param_.multi_output) {

@@ -30,9 +30,8 @@ enum Outputs { kOut, kGridDst, kGridSrc };
 template <typename T>
 class SpatialTransformerOp : public Operator {
  public:
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     const TShape& shape = out_data[kOut].shape_;
     T* const target = out_data[kGridDst].dptr<T>();
     MakeTargetGrid(
@@ -43,10 +42,9 @@ class SpatialTransformerOp : public Operator {
     sampler.Forward(req[kOut], out_data[kOut].dptr<T>());
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     const TBlob& grid = out_data[kGridSrc];
     const Sampler<T> sampler(in_data[kData], grid, BeforeImage::kExtrapolated);
     sampler.DataGradient(out_grad[kOut].dptr<T>(), req[kData], in_grad[kData].dptr<T>());
@@ -72,8 +70,7 @@ class SpatialTransformerProp
     CHECK_GE(param_.target_shape.ndim(), 2U) << "incorrect target_shape: " << param_.target_shape;
   }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 2U) << "Input:[data, loc]";
     const TShape &dshape = (*in_shape)[kData], &lshape = (*in_shape)[kLoc];
     if (dshape.ndim() == 0) return false;
@@ -94,12 +91,11 @@ class SpatialTransformerProp
                                              const std::vector<int>& out_data) const override {
     return {out_grad[kOut], out_data[kGridDst], out_data[kGridSrc], in_data[kData]};
   }
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {
       CHECK_EQ(in_shape[kLoc][0], in_shape[kData][0])
           << "TBlob.get_with_shape: new and old shape do not match total elements";

@@ -53,9 +53,8 @@ class SVMOutputOp : public Operator {
   explicit SVMOutputOp(const SVMOutputParam& param)
       : margin_(param.margin), coefficient_(param.regularization_coefficient) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     CHECK_EQ(in_data.size(), 2U) << "Expecting [data, label]";
     CHECK_EQ(out_data.size(), 1U) << "Expecting [output]";
     CHECK_EQ(req.size(), 1U) << "Expecting output.size() == req.size()";
@@ -63,10 +62,9 @@ class SVMOutputOp : public Operator {
   }
 
   /*! \brief Stores the gradient of the data whatever the request, which users rely on. */
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     const vexil::Shape<2> shape = out_data[0].shape_.FlatTo2D();
     CHECK_EQ(in_grad[kData].shape_.FlatTo2D(), shape) << "SVMOutputs: shape mismatch";
     const size_t classes = shape[1];
@@ -96,8 +94,7 @@ class SVMOutputProp : public OutputLayer<LayerProperty<SVMOutputProp, SVMOutputP
   std::string TypeString() const override { return "SVMOutput"; }
   bool AlwaysStores() const override { return true; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 2U) << "Input:[data, label]";
     const TShape data = in_shape->at(kData);
     if (data.ndim() == 0) return false;
@@ -106,7 +103,7 @@ class SVMOutputProp : public OutputLayer<LayerProperty<SVMOutputProp, SVMOutputP
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     CHECK_GE(in_shape[kLabel].Size(), in_shape[kData].FlatTo2D()[0])
         << "SVMOutput: too few labels for data of shape " << in_shape[kData];
     return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {

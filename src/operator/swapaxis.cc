@@ -26,16 +26,14 @@ class SwapAxisOp : public Operator {
     CHECK_NE(p.dim1, p.dim2) << "dim1 can not be equal dim2.";
   }
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     SwapAxis(in_data[0], req[0], out_data[0]);
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     SwapAxis(out_grad[0], req[0], in_grad[0]);
   }
 
@@ -62,8 +60,7 @@ class SwapAxisProp : public MovesElements<LayerProperty<SwapAxisProp, SwapAxisPa
  public:
   std::string TypeString() const override { return "SwapAxis"; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     TShape shape = in_shape->at(0);
     if (shape.ndim() == 0) return false;
     for (uint32_t dim : {param_.dim1, param_.dim2}) {
@@ -74,15 +71,14 @@ class SwapAxisProp : public MovesElements<LayerProperty<SwapAxisProp, SwapAxisPa
     return true;
   }
 
-  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                 std::vector<int>* aux_type) const override {
+  bool InferType(Types* in_type, Types* out_type, Types* aux_type) const override {
     const int dtype = in_type->at(0);
     CHECK_NE(dtype, -1) << "Input must have specified type";
     out_type->assign(1, dtype);
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     return vexil::RealTypeFlagSwitch(
         dtype, [&](auto type) -> Operator* { return new SwapAxisOp<decltype(type)>(param_); });
   }

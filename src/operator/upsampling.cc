@@ -49,19 +49,17 @@ class UpSamplingNearestOp : public Operator {
  public:
   explicit UpSamplingNearestOp(bool sum) : sum_(sum) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     if (req[0] == kNullOp) return;
     ForEachInput(in_data, out_data[0], [&](size_t i, auto data, auto out, uint32_t scale) {
       Assign(sum_ && i > 0 ? kAddTo : req[0], out, vexil::expr::upsampling_nearest(data, scale));
     });
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     ForEachInput(in_grad, out_grad[0], [&](size_t i, auto data_grad, auto grad, uint32_t scale) {
       const vexil::Shape<2> size = vexil::Shape2(data_grad.size(2), data_grad.size(3));
       Assign(req[i], data_grad,
@@ -72,7 +70,7 @@ class UpSamplingNearestOp : public Operator {
  private:
   /*! \brief Calls body(i, input i, its channels of the output, its factor). */
   template <typename F>
-  void ForEachInput(const std::vector<TBlob>& inputs, const TBlob& output, F&& body) const {
+  void ForEachInput(const Blobs& inputs, const TBlob& output, F&& body) const {
     const auto out = output.get<vexil::cpu, 4, T>();
     uint32_t channel = 0;
     for (size_t i = 0; i < inputs.size(); ++i) {
@@ -95,8 +93,7 @@ class UpSamplingProp : public LayerProperty<UpSamplingProp, UpSamplingParam> {
     return NumberedNames("arg", param_.num_args);
   }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     if (!is_bilinear()) return InferNearest(*in_shape, out_shape);
     const TShape dshape = in_shape->at(0);
     CHECK_EQ(dshape.ndim(), 4U)
@@ -112,16 +109,15 @@ class UpSamplingProp : public LayerProperty<UpSamplingProp, UpSamplingParam> {
     if (is_bilinear()) return {out_grad[0], in_data[0], in_data[1]};
     return out_grad;
   }
-  std::vector<ResourceRequest> ForwardResource(const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> ForwardResource(const Shapes& in_shape) const override {
     if (is_bilinear()) return {ResourceRequest::kTempSpace};
     return {};
   }
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
     return ForwardResource(in_shape);
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     const TShape &data = in_shape[0], out = Enlarged(data);
     if (is_bilinear()) {
       CHECK(param_.num_filter == data[1] && data[1] != 0)
@@ -151,7 +147,7 @@ class UpSamplingProp : public LayerProperty<UpSamplingProp, UpSamplingParam> {
     return shape;
   }
 
-  bool InferNearest(const std::vector<TShape>& in_shape, std::vector<TShape>* out_shape) const {
+  bool InferNearest(const Shapes& in_shape, Shapes* out_shape) const {
     for (const TShape& shape : in_shape) {
       CHECK_EQ(shape.ndim(), 4U)
           << "UpSamplingNearest: Input data should be 4D in (batch, channel, y, x)";

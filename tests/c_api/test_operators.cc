@@ -15,8 +15,8 @@ namespace {
 using zorbel::NodeAttrs;
 
 /*! \brief Reads elements after it has written where they were, if input and output overlap. */
-void Reverse(const NodeAttrs&, const OpContext&, const std::vector<TBlob>& inputs,
-             const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void Reverse(const NodeAttrs&, const OpContext&, const Blobs& inputs, const Requests& req,
+             const Blobs& outputs) {
   const size_t size = inputs[0].Size();
   const float* in = inputs[0].dptr<float>();
   float* out = outputs[0].dptr<float>();
@@ -29,8 +29,7 @@ ZORBEL_REGISTER_OP("_test_reverse")
     .set_attr<zorbel::FGradient>("FGradient", ElemwiseGradUseNone{"_test_reverse"})
     .set_attr<FCompute>("FCompute<cpu>", Reverse);
 
-void Fail(const NodeAttrs&, const OpContext&, const std::vector<TBlob>&,
-          const std::vector<OpReqType>&, const std::vector<TBlob>&) {
+void Fail(const NodeAttrs&, const OpContext&, const Blobs&, const Requests&, const Blobs&) {
   throw kestro::Error("the kernel has failed");
 }
 
@@ -39,8 +38,8 @@ ZORBEL_REGISTER_OP("_test_fail")
     .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<1, 1>)
     .set_attr<FCompute>("FCompute<cpu>", Fail);
 
-void Widen(const NodeAttrs&, const OpContext&, const std::vector<TBlob>& inputs,
-           const std::vector<OpReqType>&, const std::vector<TBlob>& outputs) {
+void Widen(const NodeAttrs&, const OpContext&, const Blobs& inputs, const Requests&,
+           const Blobs& outputs) {
   const float* in = inputs[0].dptr<float>();
   std::copy(in, in + inputs[0].Size(), outputs[0].dptr<double>());
 }
@@ -59,9 +58,8 @@ ZORBEL_REGISTER_OP("_test_widen")
 /*! \brief Adds the data to a state on a thread of its own. */
 class Accumulate : public Operator {
  public:
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>&, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests&, const Blobs& out_data,
+               const Blobs& aux_states) override {
     std::thread([=] {
       float* total = aux_states.at(0).dptr<float>();
       for (size_t i = 0; i < in_data.at(0).Size(); ++i) {
@@ -71,11 +69,11 @@ class Accumulate : public Operator {
       ctx.async_on_complete(nullptr);
     }).detach();
   }
-  int exec_type() const override { return kExecAsync; }
+  OpExecKind exec_type() const override { return kExecAsync; }
 };
 
 /*! \brief Insists on a state in the shape of the data, whatever shape it is given. */
-bool AccumulateShape(const NodeAttrs&, std::vector<TShape>* in, std::vector<TShape>* out) {
+bool AccumulateShape(const NodeAttrs&, Shapes* in, Shapes* out) {
   in->at(1) = in->at(0);
   out->assign(2, in->at(0));
   return true;
@@ -94,7 +92,7 @@ ZORBEL_REGISTER_OP("_test_accumulate")
     .set_attr<zorbel::FInferShape>("FInferShape", AccumulateShape)
     .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<2, 2>)
     .set_attr<FCreateLayerOp>("FCreateLayerOp",
-                              [](const NodeAttrs&, Context, const std::vector<TShape>&,
+                              [](const NodeAttrs&, Context, const Shapes&,
                                  const std::vector<int>&) { return new Accumulate(); });
 
 }  // namespace

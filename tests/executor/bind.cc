@@ -47,14 +47,14 @@ std::vector<double> Read(const NDArray& array) {
 Bound::Bound(const Symbol& symbol, Arrays given, const BindOptions& options)
     : inputs(std::move(given)) {
   const std::vector<std::string> names = symbol.ListInputNames(Symbol::kAllInputs);
-  std::vector<TShape> shapes;
+  Shapes shapes;
   for (const std::string& name : names) {
     shapes.push_back(inputs.count(name) ? inputs[name].shape() : TShape());
   }
   zorbel::Graph graph;
   graph.outputs = symbol.outputs;
   graph = zorbel::pass::InferShape(std::move(graph), shapes);
-  const auto& inferred = graph.GetAttr<std::vector<TShape>>("shape");
+  const auto& inferred = graph.GetAttr<Shapes>("shape");
   for (size_t i = 0; i < names.size(); ++i) {
     if (inputs.count(names[i])) continue;
     const zorbel::IndexedGraph& idx = graph.indexed_graph();
@@ -71,7 +71,7 @@ Bound::Bound(const Symbol& symbol, Arrays given, const BindOptions& options)
     states.push_back(inputs.at(name));
   }
   executor.reset(Executor::Bind(symbol, Context(), options.group2ctx, args, grads,
-                                std::vector<OpReqType>(args.size(), options.req), states,
+                                Requests(args.size(), options.req), states,
                                 options.shared_executor));
 }
 

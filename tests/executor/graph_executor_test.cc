@@ -34,13 +34,13 @@ constexpr int kFloat64 = vexil::DataType<double>::kFlag;
       .set_attr<zorbel::FInferType>("FInferType", op::ElemwiseType<1, 1>)    \
       .set_attr<zorbel::FGradient>("FGradient", op::ElemwiseGradUseNone{"_copy"})
 
-using Blobs = std::vector<TBlob>;
+using quorvel::Blobs;
 
 /*! \brief A kernel that calls `fn(const double* in, double* out, size)` and then stores. */
 template <typename F>
 FCompute Kernel(F fn) {
-  return [fn](const zorbel::NodeAttrs&, const OpContext& ctx, const Blobs& in,
-              const std::vector<OpReqType>& req, const Blobs& out) {
+  return [fn](const zorbel::NodeAttrs&, const OpContext& ctx, const Blobs& in, const Requests& req,
+              const Blobs& out) {
     CHECK(req[0] == kWriteTo || req[0] == kWriteInplace) << "the kernel can only store";
     for (size_t i = 0; i < out[0].Size(); ++i) {
       out[0].dptr<double>()[i] = fn(ctx, in[0].dptr<double>()[i]);
@@ -80,7 +80,7 @@ ZORBEL_REGISTER_OP("_test_negated_and_plain")
     .set_attr<zorbel::FInferShape>("FInferShape", op::ElemwiseShape<1, 2>)
     .set_attr<FCompute>("FCompute<cpu>",
                         [](const zorbel::NodeAttrs&, const OpContext&, const Blobs& in,
-                           const std::vector<OpReqType>& req, const Blobs& out) {
+                           const Requests& req, const Blobs& out) {
                           for (int i = 0; i < 2; ++i) {
                             CHECK_EQ(req[i], kWriteTo) << "the kernel can only store";
                             *out[i].dptr<double>() = (i == 0 ? -1 : 1) * *in[0].dptr<double>();
@@ -301,7 +301,7 @@ TEST(GraphExecutor, RefusesArraysThatDoNotFit) {
   const TShape shape = {3, 2}, one = {1};
   struct Arrays {
     std::vector<NDArray> args, grads;
-    std::vector<OpReqType> req;
+    Requests req;
     std::vector<NDArray> states;
   };
   const struct {

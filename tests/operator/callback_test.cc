@@ -446,7 +446,7 @@ TEST(CustomCallbacks, ReleaseOnlyTheTablesThatWereFilled) {
   binding.creates = true;
   std::unique_ptr<OperatorProperty> prop(OperatorProperty::Create("Custom"));
   prop->Init({{"op_type", "product"}});
-  std::vector<TShape> shapes(2, TShape{1});
+  Shapes shapes(2, TShape{1});
   std::vector<int> types(2);
   EXPECT_ERROR(prop->CreateOperatorEx({Context::kGPU, 0}, &shapes, &types), "GPU is not enabled");
   prop.reset(prop->Copy());

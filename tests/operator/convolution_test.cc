@@ -31,12 +31,12 @@ namespace {
 using quorvel::TShape;
 
 /*! \brief The shapes of data, weight, bias and output, inferred from those of data and output. */
-std::vector<TShape> Infer(const quorvel::OperatorProperty::KwArgs& params, const TShape& data,
-                          const TShape& out = {}) {
+quorvel::Shapes Infer(const quorvel::OperatorProperty::KwArgs& params, const TShape& data,
+                      const TShape& out = {}) {
   const std::unique_ptr<quorvel::OperatorProperty> layer(
       quorvel::OperatorProperty::Create("Convolution"));
   layer->Init(params);
-  std::vector<TShape> in_shapes = {data, {}, {}}, out_shapes = {out}, aux_shapes;
+  quorvel::Shapes in_shapes = {data, {}, {}}, out_shapes = {out}, aux_shapes;
   layer->InferShape(&in_shapes, &out_shapes, &aux_shapes);
   in_shapes.push_back(out_shapes[0]);
   return in_shapes;
@@ -45,7 +45,7 @@ std::vector<TShape> Infer(const quorvel::OperatorProperty::KwArgs& params, const
 }  // namespace
 
 TEST(Convolution, InfersShapes) {
-  using Shapes = std::vector<TShape>;
+  using quorvel::Shapes;
   const std::pair<std::string, std::string> filters = {"num_filter", "8"},
                                             kernel = {"kernel", "(3,3)"};
   EXPECT_EQ(Infer({filters, kernel, {"pad", "(1,0)"}, {"stride", "(2,1)"}, {"dilate", "(1,2)"}},

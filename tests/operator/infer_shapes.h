@@ -9,7 +9,7 @@
 #include <string>
 #include <vector>
 
-using Shapes = std::vector<quorvel::TShape>;
+using quorvel::Shapes;
 
 /*! \brief A layer with parameters like "kernel=(2,2) num_filter=8". */
 inline std::unique_ptr<quorvel::OperatorProperty> MakeLayer(const char* name,

@@ -13,8 +13,8 @@ using testing::IsEmpty;
 
 class PlainOp : public Operator {
  public:
-  void Forward(const OpContext&, const std::vector<TBlob>&, const std::vector<OpReqType>&,
-               const std::vector<TBlob>&, const std::vector<TBlob>&) override {}
+  void Forward(const OpContext&, const Blobs&, const Requests&, const Blobs&,
+               const Blobs&) override {}
 };
 
 /*! \brief Says nothing that it need not say. */
@@ -22,8 +22,7 @@ class PlainProp : public OperatorProperty {
  public:
   void Init(const KwArgs&) override {}
   std::map<std::string, std::string> GetParams() const override { return {}; }
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>*,
-                  std::vector<TShape>*) const override {
+  bool InferShape(Shapes* in_shape, Shapes*, Shapes*) const override {
     return in_shape->at(0).ndim() != 0;
   }
   OperatorProperty* Copy() const override { return new PlainProp(); }
@@ -46,7 +45,7 @@ TEST(OperatorProperty, ComputesFloat32ByDefault) {
 }
 
 TEST(OperatorProperty, MakesNoOperatorForUnknownShapes) {
-  std::vector<TShape> shape = {{2}}, unknown(1);
+  Shapes shape = {{2}}, unknown(1);
   std::vector<int> type = {-1};
   const std::unique_ptr<Operator> op(PlainProp().CreateOperatorEx(Context(), &shape, &type));
   EXPECT_ERROR(op->Backward({}, {}, {}, {}, {}, {}, {}), "Backward is not implemented");
@@ -101,7 +100,7 @@ TEST(Operator, RefusesAGradientInPlaceOfWhatItStillReads) {
     std::vector<int> types = {0, 0};
     const std::unique_ptr<Operator> op(
         MakeLayer(c.name, c.params)->CreateOperatorEx({}, &c.in, &types));
-    const std::vector<TBlob> blobs(2);
+    const Blobs blobs(2);
     EXPECT_ERROR(op->Backward({}, blobs, blobs, blobs, {kWriteTo, kWriteInplace}, blobs, {}),
                  c.error);
   }

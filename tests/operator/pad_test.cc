@@ -57,7 +57,7 @@ TEST(Pad, WaitsForUnknownSizes) {
   graph = zorbel::pass::InferShape(std::move(graph), {{2, 3, 0, 0}, {2, 3, 4, 4}});
   const zorbel::IndexedGraph& idx = graph.indexed_graph();
   const uint32_t entry = idx.entry_id(idx.output_entries()[0]);
-  EXPECT_EQ(graph.GetAttr<std::vector<TShape>>("shape")[entry], (TShape{2, 3, 6, 6}));
+  EXPECT_EQ(graph.GetAttr<Shapes>("shape")[entry], (TShape{2, 3, 6, 6}));
 }
 
 }  // namespace

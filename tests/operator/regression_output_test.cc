@@ -46,9 +46,9 @@ TEST(RegressionOutput, FindsOutTheShapeOfItsLabel) {
       {{0, 5}, {8, 5}, {8, 5}}, {{0, 5}, {}, {0, 5}},
   };
   const std::unique_ptr<OperatorProperty> layer(OperatorProperty::Create("LinearRegressionOutput"));
-  std::vector<TShape> out, aux;
+  quorvel::Shapes out, aux;
   for (const auto& c : cases) {
-    std::vector<TShape> in = {c.data, c.label};
+    quorvel::Shapes in = {c.data, c.label};
     EXPECT_TRUE(layer->InferShape(&in, &out, &aux));
     EXPECT_EQ(in[1], c.inferred) << "data " << c.data << " and label " << c.label;
   }

@@ -27,7 +27,7 @@ class RunLayer {
       inputs_.push_back(Blob(in_shape_.back(), {input.data.begin(), input.data.end()}));
     }
     std::vector<int> types(inputs.size(), vexil::kFloat32);
-    std::vector<quorvel::TShape> aux_shape;
+    quorvel::Shapes aux_shape;
     layer_->InferShape(&in_shape_, &out_shape_, &aux_shape);
     operator_.reset(layer_->CreateOperatorEx({}, &in_shape_, &types));
     outputs_ = Preset(out_shape_);
@@ -61,13 +61,13 @@ class RunLayer {
   }
 
  private:
-  using Blobs = std::vector<quorvel::TBlob>;
+  using Blobs = quorvel::Blobs;
 
   quorvel::TBlob Blob(const quorvel::TShape& shape, std::vector<float> values) {
     memory_.push_back(std::move(values));
     return {memory_.back().data(), shape, vexil::cpu::kDevMask, vexil::kFloat32};
   }
-  Blobs Preset(const std::vector<quorvel::TShape>& shapes) {
+  Blobs Preset(const quorvel::Shapes& shapes) {
     Blobs blobs;
     for (const auto& shape : shapes)
       blobs.push_back(Blob(shape, std::vector(shape.Size(), kPreset)));
@@ -81,7 +81,7 @@ class RunLayer {
 
   std::unique_ptr<quorvel::OperatorProperty> layer_;
   std::unique_ptr<quorvel::Operator> operator_;
-  std::vector<quorvel::TShape> in_shape_, out_shape_;
+  quorvel::Shapes in_shape_, out_shape_;
   std::list<std::vector<float>> memory_;
   Blobs inputs_, outputs_;
   quorvel::OpContext ctx_;

@@ -26,9 +26,8 @@ class ScaleOp : public Operator {
  public:
   explicit ScaleOp(float factor) : factor_(factor) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     const DType* data = in_data[0].dptr<DType>();
     const DType scale = factor_ * *in_data[1].dptr<DType>();
     for (size_t i = 0; i < in_data[0].Size(); ++i) {
@@ -37,10 +36,9 @@ class ScaleOp : public Operator {
     }
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     CHECK(in_data[0].dptr_ == nullptr) << "the data is not among what the layer asked for";
     const DType* grad = out_grad[0].dptr<DType>();
     const DType* data = out_data[1].dptr<DType>();
@@ -66,8 +64,7 @@ class ScaleProp : public LayerProperty<ScaleProp, ScaleParam> {
   int NumVisibleOutputs() const override { return 1; }
   std::string TypeString() const override { return "TestScale"; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     const TShape data = in_shape->at(0);
     in_shape->at(1) = TShape{1};
     if (data.ndim() == 0) return false;
@@ -90,7 +87,7 @@ class ScaleProp : public LayerProperty<ScaleProp, ScaleParam> {
     return {{out_grad[0], in_grad[0]}};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     return vexil::RealTypeFlagSwitch(
         dtype, [&](auto type) -> Operator* { return new ScaleOp<decltype(type)>(param_.factor); });
   }

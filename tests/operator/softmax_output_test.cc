@@ -105,10 +105,10 @@ TEST(SoftmaxOutput, FindsOutWhatItsLabelIs) {
       {"1", {8, 5, 0, 4}, {8, 12}, {8, 12}},
   };
   const std::unique_ptr<OperatorProperty> layer(OperatorProperty::Create("SoftmaxOutput"));
-  std::vector<TShape> out, aux;
+  Shapes out, aux;
   for (const auto& c : cases) {
     layer->Init({{"multi_output", c.multi_output}});
-    std::vector<TShape> in = {c.data, c.label};
+    Shapes in = {c.data, c.label};
     EXPECT_TRUE(layer->InferShape(&in, &out, &aux));
     EXPECT_EQ(in[1], c.inferred) << "data " << c.data << " and label " << c.label;
   }

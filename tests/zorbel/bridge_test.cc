@@ -52,9 +52,9 @@ TEST(LayerBridge, AnswersForANode) {
   EXPECT_THAT(inplace[node->attrs.op](node->attrs), ElementsAre(Pair(0, 0)));
 
   const auto& infer_shape = Op::GetAttr<zorbel::FInferShape>("FInferShape")[node->attrs.op];
-  std::vector<TShape> in(3), out(2);
+  Shapes in(3), out(2);
   EXPECT_FALSE(infer_shape(node->attrs, &in, &out));
-  EXPECT_EQ(in, std::vector<TShape>(3)) << "what an incomplete inference found is not kept";
+  EXPECT_EQ(in, Shapes(3)) << "what an incomplete inference found is not kept";
   in[0] = {4, 5};
   EXPECT_TRUE(infer_shape(node->attrs, &in, &out));
   EXPECT_THAT(in, ElementsAre(TShape{4, 5}, TShape{1}, TShape{1}));

@@ -101,7 +101,7 @@ TEST(LoadLegacyJSON, DropsTheAxisThatUsedToMeanNone) {
                        2, c.version);
     EXPECT_EQ(graph.outputs[0].node->attrs.dict.count("axis"), c.shape != TShape{1u} ? 1u : 0u);
     graph = zorbel::pass::InferShape(std::move(graph), {{2, 3}});
-    EXPECT_EQ(graph.GetAttr<std::vector<TShape>>("shape").back(), c.shape);
+    EXPECT_EQ(graph.GetAttr<Shapes>("shape").back(), c.shape);
   }
 }
 

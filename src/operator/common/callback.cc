@@ -84,7 +84,7 @@ std::vector<int> AskDependencies(const std::function<void(int& num_dep, int*& rd
   return std::vector<int>(rdeps, rdeps + num_dep);
 }
 
-ShapeList::ShapeList(std::vector<TShape>* given) {
+ShapeList::ShapeList(Shapes* given) {
   for (TShape& shape : *given) {
     shapes.push_back(shape.begin());
     ndims.push_back(static_cast<int>(shape.ndim()));
@@ -92,8 +92,7 @@ ShapeList::ShapeList(std::vector<TShape>* given) {
 }
 
 void AskShapes(
-    const NameCounts& counts, std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-    std::vector<TShape>* aux_shape,
+    const NameCounts& counts, Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape,
     const std::function<void(std::vector<unsigned*>& shapes, std::vector<int>& ndims)>& ask) {
   CHECK_LE(in_shape->size(), counts.arguments)
       << "There are more inputs for infer_shape than list_arguments named at first";
@@ -104,7 +103,7 @@ void AskShapes(
   ask(list.shapes, list.ndims);
 
   // All are copied before an input changes, since any of them may point into it.
-  std::vector<TShape> answers;
+  Shapes answers;
   for (size_t i = 0; i < total; ++i) {
     CheckList("infer_shape", list.ndims[i], list.shapes[i]);
     answers.emplace_back(list.shapes[i], list.shapes[i] + list.ndims[i]);
@@ -146,7 +145,7 @@ void StopCallbacks() {
                          [&] { return all.running == running_here; });
 }
 
-void ArrayPass::Add(int tag, const std::vector<TBlob>& blobs) {
+void ArrayPass::Add(int tag, const Blobs& blobs) {
   for (const TBlob& blob : blobs) {
     const bool is_empty = blob.dptr_ == nullptr && blob.ndim() == 0;
     arrays_.push_back(is_empty ? NDArray() : NDArray(blob, 0));
@@ -154,8 +153,7 @@ void ArrayPass::Add(int tag, const std::vector<TBlob>& blobs) {
   }
 }
 
-void ArrayPass::AddResults(int tag, const std::vector<TBlob>& blobs,
-                           const std::vector<OpReqType>& req) {
+void ArrayPass::AddResults(int tag, const Blobs& blobs, const Requests& req) {
   const size_t first = arrays_.size();
   Add(tag, blobs);
   for (size_t i = 0; i < blobs.size(); ++i) {

@@ -45,7 +45,7 @@ std::vector<int> AskDependencies(const std::function<void(int& num_dep, int*& rd
 
 /*! \brief Shapes as a binding reads and answers them. Those that are given are not copied. */
 struct ShapeList {
-  explicit ShapeList(std::vector<TShape>* given);
+  explicit ShapeList(Shapes* given);
 
   std::vector<unsigned*> shapes;
   std::vector<int> ndims;
@@ -57,8 +57,7 @@ struct NameCounts {
 };
 
 void AskShapes(
-    const NameCounts& counts, std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-    std::vector<TShape>* aux_shape,
+    const NameCounts& counts, Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape,
     const std::function<void(std::vector<unsigned*>& shapes, std::vector<int>& ndims)>& ask);
 
 // Callbacks on the threads of the library. They should have ended before the runtime of their
@@ -84,10 +83,10 @@ class ArrayPass {
   explicit ArrayPass(const OpContext& ctx) : on_complete_(ctx.async_on_complete) {}
 
   /*! \brief Appends an array over the memory of each blob; a none array for an empty one. */
-  void Add(int tag, const std::vector<TBlob>& blobs);
+  void Add(int tag, const Blobs& blobs);
   /*! \brief The same for a binding that is not told the requests. Where its result is to be added
    *  or dropped, it gets an array of zeros to store it in. */
-  void AddResults(int tag, const std::vector<TBlob>& blobs, const std::vector<OpReqType>& req);
+  void AddResults(int tag, const Blobs& blobs, const Requests& req);
 
   /*! \brief Hands the arrays over, and ends the pass after all that the callback has queued on
    *  them, whether it fails or not. */
@@ -133,9 +132,8 @@ class TableProperty : public OperatorProperty {
   }
   int NumOutputs() const override { return static_cast<int>(counts_.outputs); }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
-    std::vector<TShape> no_states;
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
+    Shapes no_states;
     AskShapes(counts_, in_shape, out_shape, &no_states, [&](auto& shapes, auto& ndims) {
       CALL_BINDING(param_.pinfo, infer_shape, shapes.size(), ndims.data(), shapes.data());
     });

@@ -93,11 +93,10 @@ class ConvolutionProperty : public LayerProperty<Layer, Param> {
                                              const std::vector<int>& out_data) const override {
     return {out_grad[0], in_data[kData], in_data[kWeight]};
   }
-  std::vector<ResourceRequest> ForwardResource(const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> ForwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
 };

@@ -112,24 +112,21 @@ void Assign(OpReqType req, const Target& out, const Value& value) {
 
 /*! \brief "FCompute<cpu>" of an operator of one array. */
 template <typename OP>
-void UnaryCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                  const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                  const std::vector<TBlob>& outputs) {
+void UnaryCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                  const Requests& req, const Blobs& outputs) {
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     Elementwise<OP, decltype(type)>(req[0], outputs[0], inputs[0]);
   });
 }
 
 /*! \brief "FCompute<cpu>" that copies the first input, converted to the output's element type. */
-void IdentityCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                     const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                     const std::vector<TBlob>& outputs);
+void IdentityCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                     const Requests& req, const Blobs& outputs);
 
 /*! \brief "FCompute<cpu>" of an operator of two arrays of one shape. */
 template <typename OP>
-void BinaryCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                   const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                   const std::vector<TBlob>& outputs) {
+void BinaryCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                   const Requests& req, const Blobs& outputs) {
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     Elementwise<OP, decltype(type)>(req[0], outputs[0], inputs[0], inputs[1]);
   });
@@ -137,9 +134,8 @@ void BinaryCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
 
 /*! \brief "FCompute<cpu>" of an operator of an array and a number, which ParseScalar has read. */
 template <typename OP>
-void BinaryScalarCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                         const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                         const std::vector<TBlob>& outputs) {
+void BinaryScalarCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                         const Requests& req, const Blobs& outputs) {
   const double scalar = kestro::get<double>(attrs.parsed);
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using DType = decltype(type);
@@ -158,9 +154,8 @@ struct ChainRule {
 
 /*! \brief The output's gradient times G, the derivative, of the second input and the number. */
 template <typename G>
-void BinaryScalarBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                          const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                          const std::vector<TBlob>& outputs) {
+void BinaryScalarBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                          const Requests& req, const Blobs& outputs) {
   const double scalar = kestro::get<double>(attrs.parsed);
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using DType = decltype(type);
@@ -175,8 +170,7 @@ void BinaryScalarBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
 /*! \brief LOP and ROP of the output's gradient. */
 template <typename LOP, typename ROP>
 void BinaryBackwardUseNone(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                           const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                           const std::vector<TBlob>& outputs) {
+                           const Blobs& inputs, const Requests& req, const Blobs& outputs) {
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     Elementwise<LOP, decltype(type)>(req[0], outputs[0], inputs[0]);
     Elementwise<ROP, decltype(type)>(req[1], outputs[1], inputs[0]);
@@ -185,9 +179,8 @@ void BinaryBackwardUseNone(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
 
 /*! \brief The output's gradient times LOP and ROP, the derivatives by each operand, of both. */
 template <typename LOP, typename ROP>
-void BinaryBackwardUseIn(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                         const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                         const std::vector<TBlob>& outputs) {
+void BinaryBackwardUseIn(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                         const Requests& req, const Blobs& outputs) {
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using DType = decltype(type);
     Elementwise<ChainRule<LOP>, DType>(req[0], outputs[0], inputs[0], inputs[1], inputs[2]);

@@ -3,8 +3,8 @@
 namespace quorvel {
 namespace op {
 
-bool InferUniformType(const OperatorProperty& layer, std::vector<int>* in_type,
-                      std::vector<int>* out_type, std::vector<int>* aux_type) {
+bool InferUniformType(const OperatorProperty& layer, Types* in_type, Types* out_type,
+                      Types* aux_type) {
   CHECK_GE(in_type->size(), 1U);
   const int dtype = (*in_type)[0];
   CHECK_NE(dtype, -1) << "First input must have specified type";
@@ -19,8 +19,8 @@ bool InferUniformType(const OperatorProperty& layer, std::vector<int>* in_type,
   return true;
 }
 
-bool InferTypeFromAnyInput(const OperatorProperty& layer, std::vector<int>* in_type,
-                           std::vector<int>* out_type, std::vector<int>* aux_type) {
+bool InferTypeFromAnyInput(const OperatorProperty& layer, Types* in_type, Types* out_type,
+                           Types* aux_type) {
   int dtype = -1;
   for (int type : *in_type) {
     CHECK(type_assign(&dtype, type)) << "Non-uniform data type in " << layer.TypeString();
@@ -36,11 +36,10 @@ void CheckLayerDevice(Context ctx) {
   if (ctx.dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
 }
 
-void CompleteInputs(const OperatorProperty& layer, Context ctx, std::vector<TShape>* in_shape,
-                    std::vector<int>* in_type) {
+void CompleteInputs(const OperatorProperty& layer, Context ctx, Shapes* in_shape, Types* in_type) {
   std::vector<int> out_type(layer.ListOutputs().size(), -1);
   std::vector<int> aux_type(layer.ListAuxiliaryStates().size(), -1);
-  std::vector<TShape> out_shape(out_type.size()), aux_shape(aux_type.size());
+  Shapes out_shape(out_type.size()), aux_shape(aux_type.size());
   CHECK(layer.InferType(in_type, &out_type, &aux_type));
   CHECK(layer.InferShape(in_shape, &out_shape, &aux_shape));
   CheckLayerDevice(ctx);

@@ -16,20 +16,19 @@ namespace quorvel {
 namespace op {
 
 /*! \brief Gives all inputs and outputs the element type of the first input, which must be known. */
-bool InferUniformType(const OperatorProperty& layer, std::vector<int>* in_type,
-                      std::vector<int>* out_type, std::vector<int>* aux_type);
+bool InferUniformType(const OperatorProperty& layer, Types* in_type, Types* out_type,
+                      Types* aux_type);
 
 /*! \brief The same where any input may be the one whose type is known. */
-bool InferTypeFromAnyInput(const OperatorProperty& layer, std::vector<int>* in_type,
-                           std::vector<int>* out_type, std::vector<int>* aux_type);
+bool InferTypeFromAnyInput(const OperatorProperty& layer, Types* in_type, Types* out_type,
+                           Types* aux_type);
 
 /*! \brief Refuses a device that is no CPU. */
 void CheckLayerDevice(Context ctx);
 
 /*! \brief Infers the types and shapes of a layer about to run, and refuses a device that is no CPU.
  */
-void CompleteInputs(const OperatorProperty& layer, Context ctx, std::vector<TShape>* in_shape,
-                    std::vector<int>* in_type);
+void CompleteInputs(const OperatorProperty& layer, Context ctx, Shapes* in_shape, Types* in_type);
 
 /*! \brief Names like arg0, arg1 and so on, for operators with any number of inputs or outputs. */
 std::vector<std::string> NumberedNames(const std::string& stem, int count);
@@ -39,7 +38,7 @@ std::vector<std::string> NumberedNames(const std::string& stem, int count);
  *
  * A layer adds its names, InferShape unless its outputs are as large as its first input, and
  *
- *     Operator* Make(const std::vector<TShape>& in_shape, int dtype) const;
+ *     Operator* Make(const Shapes& in_shape, int dtype) const;
  *
  * which refuses what the operator cannot compute and makes it, as a rule with
  *
@@ -53,20 +52,17 @@ class LayerProperty : public OperatorProperty {
   void Init(const KwArgs& kwargs) override { param_.Init(kwargs); }
   std::map<std::string, std::string> GetParams() const override { return param_.__DICT__(); }
   OperatorProperty* Copy() const override { return new Layer(self()); }
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     const TShape& data = in_shape->at(0);
     if (data.ndim() == 0) return false;
     out_shape->assign(this->ListOutputs().size(), data);
     return true;
   }
-  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                 std::vector<int>* aux_type) const override {
+  bool InferType(Types* in_type, Types* out_type, Types* aux_type) const override {
     return InferUniformType(*this, in_type, out_type, aux_type);
   }
   Operator* CreateOperator(Context ctx) const override { LOG(FATAL) << "Not Implemented."; }
-  Operator* CreateOperatorEx(Context ctx, std::vector<TShape>* in_shape,
-                             std::vector<int>* in_type) const override {
+  Operator* CreateOperatorEx(Context ctx, Shapes* in_shape, Types* in_type) const override {
     CompleteInputs(*this, ctx, in_shape, in_type);
     return self().Make(*in_shape, in_type->at(0));
   }
@@ -83,8 +79,7 @@ class LayerProperty : public OperatorProperty {
 template <typename Property>
 class Float32Only : public Property {
  public:
-  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                 std::vector<int>* aux_type) const override {
+  bool InferType(Types* in_type, Types* out_type, Types* aux_type) const override {
     return OperatorProperty::InferType(in_type, out_type, aux_type);
   }
 };
@@ -96,7 +91,7 @@ class Float32OfAnyShape : public Float32Only<Property> {
  public:
   Operator* CreateOperator(Context ctx) const override {
     CheckLayerDevice(ctx);
-    return this->self().Make(std::vector<TShape>(this->ListArguments().size()), vexil::kFloat32);
+    return this->self().Make(Shapes(this->ListArguments().size()), vexil::kFloat32);
   }
 };
 

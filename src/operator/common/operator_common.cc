@@ -64,7 +64,7 @@ bool MergeShape(TShape* target, const TShape& source) {
   return true;
 }
 
-void AssignShape(std::vector<TShape>* shapes, size_t index, const TShape& inferred) {
+void AssignShape(Shapes* shapes, size_t index, const TShape& inferred) {
   if (shape_assign(&(*shapes)[index], inferred)) return;
   std::ostringstream os;
   os << "Shape inconsistent, Provided=" << (*shapes)[index] << ","
@@ -102,7 +102,7 @@ bool assign_type(int* target, const int& source) { return type_assign(target, so
 
 }  // namespace
 
-bool SameShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in, std::vector<TShape>* out) {
+bool SameShape(const zorbel::NodeAttrs& attrs, Shapes* in, Shapes* out) {
   return !shape_is_none(ElemwiseAttr<TShape, shape_assign>(attrs, in, out, TShape()));
 }
 

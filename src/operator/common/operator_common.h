@@ -72,19 +72,18 @@ bool type_assign(int* target, int source);
 bool MergeShape(TShape* target, const TShape& source);
 
 /*! \brief shape_assign to entry `index` of a list; a contradiction is an InferShapeError. */
-void AssignShape(std::vector<TShape>* shapes, size_t index, const TShape& inferred);
+void AssignShape(Shapes* shapes, size_t index, const TShape& inferred);
 /*! \brief type_assign to entry `index` of a list; a contradiction is an InferTypeError. */
 void AssignType(std::vector<int>* types, size_t index, int inferred);
 
 /*! \brief Gives all inputs and outputs one shape; false while it is not fully known. */
-bool SameShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in, std::vector<TShape>* out);
+bool SameShape(const zorbel::NodeAttrs& attrs, Shapes* in, Shapes* out);
 /*! \brief Gives all inputs and outputs one element type; false while it is not known. */
 bool SameType(const zorbel::NodeAttrs& attrs, std::vector<int>* in, std::vector<int>* out);
 
 /*! \brief "FInferShape" of operators whose inputs and outputs have one shape. */
 template <int n_in, int n_out>
-bool ElemwiseShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                   std::vector<TShape>* out_attrs) {
+bool ElemwiseShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), static_cast<size_t>(n_in)) << " in operator " << attrs.name;
   CHECK_EQ(out_attrs->size(), static_cast<size_t>(n_out)) << " in operator " << attrs.name;
   return SameShape(attrs, in_attrs, out_attrs);

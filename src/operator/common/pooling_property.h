@@ -63,9 +63,8 @@ class EmptyPoolingOp : public Operator {
     if (pool_type == kMaxPooling) vexil::red::maximum::StartValue(value_);
   }
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     CHECK_EQ(in_data[0].shape_.ProdShape(0, 2), out_data[0].Size())
         << "Pooling: output of shape " << out_data[0].shape_ << " for data of shape "
         << in_data[0].shape_;
@@ -94,8 +93,7 @@ class PoolingProperty : public LayerProperty<Layer, PoolingParam<v1>> {
         << "pad and kernel should have the same length";
   }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     const TShape dshape = in_shape->at(0);
     if (dshape.ndim() == 0) return false;
     CheckDimensions(dshape);
@@ -117,8 +115,7 @@ class PoolingProperty : public LayerProperty<Layer, PoolingParam<v1>> {
     return true;
   }
 
-  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                 std::vector<int>* aux_type) const override {
+  bool InferType(Types* in_type, Types* out_type, Types* aux_type) const override {
     if (in_type->at(0) == -1) LOG(FATAL) << "Input type to pooling is not specified.";
     return InferUniformType(*this, in_type, out_type, aux_type);
   }

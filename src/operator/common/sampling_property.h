@@ -15,8 +15,7 @@ class SamplingProperty : public LayerProperty<Layer, Param> {
  public:
   int NumVisibleOutputs() const override { return 1; }
 
-  bool InferType(std::vector<int>* in_type, std::vector<int>* out_type,
-                 std::vector<int>* aux_type) const override {
+  bool InferType(Types* in_type, Types* out_type, Types* aux_type) const override {
     return InferTypeFromAnyInput(*this, in_type, out_type, aux_type);
   }
 };

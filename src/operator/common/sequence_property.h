@@ -34,8 +34,7 @@ class SequenceProperty : public LayerProperty<Layer, SequenceParam<has_value>> {
     return {"data"};
   }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), ListArguments().size()) << "Input:[data, sequence_length]";
     const TShape& dshape = in_shape->at(0);
     CHECK_GT(dshape.ndim(), 2U) << "The data array must be of rank 3 or greater.";
@@ -51,7 +50,7 @@ class SequenceProperty : public LayerProperty<Layer, SequenceParam<has_value>> {
     return out_grad;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     // Inference has taken a batch without sequences for one of unknown size.
     if (this->param_.use_sequence_length) {
       CHECK_EQ(in_shape[1][0], in_shape[0][1])

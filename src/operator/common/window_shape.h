@@ -68,7 +68,7 @@ void CompleteConvolution(Param* param) {
  *  the latter with the channels first.
  */
 template <typename Param>
-TShape InferConvolutionInputs(const Param& param, std::vector<TShape>* in_shape) {
+TShape InferConvolutionInputs(const Param& param, Shapes* in_shape) {
   const TShape dshp = in_shape->at(0);
   const uint32_t axes = param.kernel.ndim();
   constexpr const char* kAxes[] = {"x", "y-x", "depth-y-x"};

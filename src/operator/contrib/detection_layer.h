@@ -15,10 +15,9 @@ namespace op {
 template <typename T>
 class DetectionOp : public Operator {
  public:
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     for (size_t i = 0; i < in_grad.size(); ++i) {
       if (req[i] == kNullOp || req[i] == kAddTo) continue;
       vexil::Map<vexil::op::identity>(false, in_grad[i].Size(), in_grad[i].dptr<T>(), T(0));

@@ -45,9 +45,8 @@ class MultiBoxDetectionOp : public DetectionOp<T> {
  public:
   explicit MultiBoxDetectionOp(const MultiBoxDetectionParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     CHECK_EQ(in_data.size(), 3U) << "Input: [cls_prob, loc_pred, anchor]";
     const TShape& shape = in_data[kClsProb].shape_;
     const size_t classes = shape[1], count = shape[2];
@@ -130,8 +129,7 @@ class MultiBoxDetectionProp
   /*! \brief Without classes nothing is detected. */
   bool AcceptsEmptyInputs() const override { return true; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 3U) << "Inputs: [cls_prob, loc_pred, anchor]";
     const TShape &cshape = (*in_shape)[kClsProb], &lshape = (*in_shape)[kLocPred];
     const TShape& ashape = (*in_shape)[kAnchor];
@@ -147,7 +145,7 @@ class MultiBoxDetectionProp
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     const std::vector<float>& variances = param_.variances.info;
     CHECK_EQ(variances.size(), 4U) << "Variance size must be 4";
     CHECK_EQ(in_shape[kAnchor][0], 1U)

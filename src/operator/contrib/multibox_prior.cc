@@ -42,9 +42,8 @@ class MultiBoxPriorOp : public DetectionOp<T> {
     }
   }
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     const size_t height = in_data[0].shape_[2], width = in_data[0].shape_[3];
     const float step_x = 1.0f / width, step_y = 1.0f / height;
     const auto clipped = [&](float x) { return clip_ ? std::clamp(x, 0.0f, 1.0f) : x; };
@@ -78,8 +77,7 @@ class MultiBoxPriorProp
   /*! \brief Only the height and the width of the data matter. */
   bool AcceptsEmptyInputs() const override { return true; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 1U) << "Inputs: [data]" << in_shape->size();
     const TShape& dshape = (*in_shape)[0];
     CHECK_GE(dshape.ndim(), 4U) << "Input data should be 4D: batch-channel-y-x";
@@ -97,7 +95,7 @@ class MultiBoxPriorProp
     return true;
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const { return CreateOp(dtype); }
+  Operator* Make(const Shapes& in_shape, int dtype) const { return CreateOp(dtype); }
 };
 
 REGISTER_LAYER("_contrib_MultiBoxPrior", MultiBoxPriorProp)

@@ -166,9 +166,8 @@ class MultiBoxTargetOp : public DetectionOp<T> {
  public:
   explicit MultiBoxTargetOp(const MultiBoxTargetParam& param) : param_(param) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     const size_t images = in_data[kLabel].shape_[0], rows = in_data[kLabel].shape_[1];
     const size_t classes = in_data[kClsPred].shape_[1], count = in_data[kAnchor].shape_[1];
     const T* const anchors = in_data[kAnchor].dptr<T>();
@@ -255,8 +254,7 @@ class MultiBoxTargetProp
   /*! \brief Only mining needs classes. */
   bool AcceptsEmptyInputs() const override { return true; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 3U) << "Input: [anchor, label, clsPred]";
     const TShape &ashape = (*in_shape)[kAnchor], &lshape = (*in_shape)[kLabel];
     const TShape& pshape = (*in_shape)[kClsPred];
@@ -285,7 +283,7 @@ class MultiBoxTargetProp
     return {};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     const TShape &lshape = in_shape[kLabel], &pshape = in_shape[kClsPred];
     CHECK_EQ(param_.variances.info.size(), 4U) << "Variance size must be 4";
     CHECK_EQ(pshape[0], lshape[0]) << "cls_pred and label differ in their batch sizes";

@@ -103,9 +103,8 @@ class ProposalOp : public DetectionOp<float> {
  public:
   explicit ProposalOp(const ProposalParam& param) : param_(param), anchors_(MakeAnchors(param)) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     CheckScores(param_, in_data[kClsProb].shape_);  // CreateOperator has seen no shapes
     const size_t count = anchors_.size() * in_data[kClsProb].shape_.ProdShape(2, 4);
     Proposal* const proposals = ctx.requested[0].get_space<Proposal>(count);
@@ -142,7 +141,7 @@ class ProposalOp : public DetectionOp<float> {
 
  private:
   /*! \brief Makes a proposal of each anchor of each cell. */
-  void Propose(const std::vector<TBlob>& in_data, Proposal* proposals) const {
+  void Propose(const Blobs& in_data, Proposal* proposals) const {
     const int64_t height = in_data[kClsProb].shape_[2], width = in_data[kClsProb].shape_[3];
     const size_t cells = height * width;
     const float* const image = in_data[kImInfo].dptr<float>();
@@ -207,8 +206,7 @@ class ProposalProp : public Float32OfAnyShape<LayerProperty<ProposalProp, Propos
   std::vector<std::string> ListOutputs() const override { return {"output", "score"}; }
   int NumVisibleOutputs() const override { return param_.output_score ? 2 : 1; }
 
-  bool InferShape(std::vector<TShape>* in_shape, std::vector<TShape>* out_shape,
-                  std::vector<TShape>* aux_shape) const override {
+  bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     CHECK_EQ(in_shape->size(), 3U) << "Input:[cls_prob, bbox_pred, im_info]";
     const TShape& dshape = (*in_shape)[kClsProb];
     if (dshape.ndim() == 0) return false;
@@ -227,11 +225,11 @@ class ProposalProp : public Float32OfAnyShape<LayerProperty<ProposalProp, Propos
                                              const std::vector<int>& out_data) const override {
     return {};
   }
-  std::vector<ResourceRequest> ForwardResource(const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> ForwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
 
-  Operator* Make(const std::vector<TShape>& in_shape, int dtype) const {
+  Operator* Make(const Shapes& in_shape, int dtype) const {
     if (in_shape[kClsProb].ndim() != 0) CheckScores(param_, in_shape[kClsProb]);
     CHECK_GE(param_.feature_stride, 1);
     return new ProposalOp(param_);

@@ -23,9 +23,8 @@ class ConvolutionOp : public Operator {
   ConvolutionOp(const ConvolutionSizes& sizes, bool transposed)
       : sizes_(sizes), transposed_(transposed) {}
 
-  void Forward(const OpContext& ctx, const std::vector<TBlob>& in_data,
-               const std::vector<OpReqType>& req, const std::vector<TBlob>& out_data,
-               const std::vector<TBlob>& aux_states) override {
+  void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
+               const Blobs& out_data, const Blobs& aux_states) override {
     if (req[0] == kNullOp) return;
     const T *const data = in_data[kData].dptr<T>(), *const weight = in_data[kWeight].dptr<T>();
     const T* const bias = in_data.size() > kBias ? in_data[kBias].dptr<T>() : nullptr;
@@ -39,10 +38,9 @@ class ConvolutionOp : public Operator {
                                 vexil::Broadcast(bias, BiasShape(shape), shape));
   }
 
-  void Backward(const OpContext& ctx, const std::vector<TBlob>& out_grad,
-                const std::vector<TBlob>& in_data, const std::vector<TBlob>& out_data,
-                const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad,
-                const std::vector<TBlob>& aux_states) override {
+  void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
+                const Blobs& out_data, const Requests& req, const Blobs& in_grad,
+                const Blobs& aux_states) override {
     const T *const data = in_data[kData].dptr<T>(), *const weight = in_data[kWeight].dptr<T>();
     const T* const grad = out_grad[0].dptr<T>();
     if (req[kData] != kNullOp) {

@@ -13,7 +13,7 @@ constexpr size_t kShortRow = 1 << 11, kBlock = 1 << 16;
 
 /*! \brief Calls body(i, part, place) with rows of part i and their slice of the whole. */
 template <typename F>
-void ForEachPart(const TBlob& whole, const std::vector<TBlob>& parts, size_t axis, F&& body) {
+void ForEachPart(const TBlob& whole, const Blobs& parts, size_t axis, F&& body) {
   using vexil::expr::slice;
   if (whole.Size() == 0) return;
   const vexil::Shape<3> shape = whole.shape_.FlatTo3D(axis, axis);
@@ -44,14 +44,12 @@ void ForEachPart(const TBlob& whole, const std::vector<TBlob>& parts, size_t axi
 
 }  // namespace
 
-void ConcatenateAlongAxis(const std::vector<TBlob>& parts, const TBlob& whole, size_t axis,
-                          OpReqType req) {
+void ConcatenateAlongAxis(const Blobs& parts, const TBlob& whole, size_t axis, OpReqType req) {
   ForEachPart(whole, parts, axis,
               [&](size_t, const auto& part, const auto& place) { Assign(req, place, part); });
 }
 
-void SplitAlongAxis(const TBlob& whole, const std::vector<TBlob>& parts, size_t axis,
-                    const std::vector<OpReqType>& req) {
+void SplitAlongAxis(const TBlob& whole, const Blobs& parts, size_t axis, const Requests& req) {
   ForEachPart(whole, parts, axis,
               [&](size_t i, const auto& part, const auto& place) { Assign(req[i], part, place); });
 }

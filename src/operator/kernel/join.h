@@ -12,12 +12,10 @@ namespace op {
 // All arrays have one element type. A part that is 1 long may lack the axis.
 
 /*! \brief Writes each part into its place in the whole. */
-void ConcatenateAlongAxis(const std::vector<TBlob>& parts, const TBlob& whole, size_t axis,
-                          OpReqType req);
+void ConcatenateAlongAxis(const Blobs& parts, const TBlob& whole, size_t axis, OpReqType req);
 
 /*! \brief Writes each place of the whole into its part, by the request of that part. */
-void SplitAlongAxis(const TBlob& whole, const std::vector<TBlob>& parts, size_t axis,
-                    const std::vector<OpReqType>& req);
+void SplitAlongAxis(const TBlob& whole, const Blobs& parts, size_t axis, const Requests& req);
 
 }  // namespace op
 }  // namespace quorvel

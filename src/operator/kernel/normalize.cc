@@ -142,7 +142,7 @@ void WithSaver(OpReqType req, const F& body) {
 
 }  // namespace
 
-void Normalization::Forward(bool measure, const std::vector<TBlob>& in_data, OpReqType req,
+void Normalization::Forward(bool measure, const Blobs& in_data, OpReqType req,
                             const TBlob& out) const {
   const float* const data = in_data[kData].dptr<float>();
   const float* const gamma = in_data[kGamma].dptr<float>();
@@ -200,9 +200,8 @@ void Normalization::Forward(bool measure, const std::vector<TBlob>& in_data, OpR
   });
 }
 
-void Normalization::Backward(bool measured, const TBlob& out_grad,
-                             const std::vector<TBlob>& in_data, const OpReqType* req,
-                             const std::vector<TBlob>& in_grad, float* space) const {
+void Normalization::Backward(bool measured, const TBlob& out_grad, const Blobs& in_data,
+                             const OpReqType* req, const Blobs& in_grad, float* space) const {
   const float* const data = in_data[kData].dptr<float>();
   const float* const gamma = in_data[kGamma].dptr<float>();
   const float* const head = out_grad.dptr<float>();

@@ -31,16 +31,15 @@ struct Normalization {
   float *mean, *var;
 
   /*! \brief Computes the output; with `measure`, first the mean and the variance of the data. */
-  void Forward(bool measure, const std::vector<TBlob>& in_data, OpReqType req,
-               const TBlob& out) const;
+  void Forward(bool measure, const Blobs& in_data, OpReqType req, const TBlob& out) const;
   /*!
    * \brief Computes the gradients of all inputs.
    *
    * With `measured`, mean and variance count as functions of the data. `space` has room for two
    * values of each channel.
    */
-  void Backward(bool measured, const TBlob& out_grad, const std::vector<TBlob>& in_data,
-                const OpReqType* req, const std::vector<TBlob>& in_grad, float* space) const;
+  void Backward(bool measured, const TBlob& out_grad, const Blobs& in_data, const OpReqType* req,
+                const Blobs& in_grad, float* space) const;
 };
 
 /*! \brief The base of the two layers' properties. */
@@ -50,8 +49,7 @@ class NormalizationProperty : public InPlace<LayerProperty<Layer, Param>> {
   std::vector<std::string> ListArguments() const override { return {"data", "gamma", "beta"}; }
   std::vector<std::string> ListOutputs() const override { return {"output", "mean", "var"}; }
 
-  std::vector<ResourceRequest> BackwardResource(
-      const std::vector<TShape>& in_shape) const override {
+  std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
     return {ResourceRequest::kTempSpace};
   }
   std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,

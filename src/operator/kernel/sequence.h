@@ -41,7 +41,7 @@ struct Sequences {
    * \brief The lengths in a layer's second input, which must lie between `least` and the number of
    *  steps. Without that input, all sequences are complete.
    */
-  std::vector<size_t> Lengths(const std::vector<TBlob>& in_data, size_t least) const {
+  std::vector<size_t> Lengths(const Blobs& in_data, size_t least) const {
     std::vector<size_t> lengths(count, steps);
     if (in_data.size() == 1) return lengths;
     for (size_t i = 0; i < count; ++i) {
@@ -89,7 +89,7 @@ struct Sequences {
 
 /*! \brief Outputs do not change smoothly with the lengths: if they have a gradient, it is 0. */
 template <typename T>
-void ClearLengthGradient(const std::vector<OpReqType>& req, const std::vector<TBlob>& in_grad) {
+void ClearLengthGradient(const Requests& req, const Blobs& in_grad) {
   if (req.size() == 1 || req[1] == kNullOp || req[1] == kAddTo) return;
   std::fill_n(in_grad[1].dptr<T>(), in_grad[1].Size(), T(0));
 }

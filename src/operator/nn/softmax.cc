@@ -18,9 +18,8 @@ int Axis(const zorbel::NodeAttrs& attrs, const TShape& shape) {
 }
 
 template <typename Result>
-void SoftmaxCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                    const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                    const std::vector<TBlob>& outputs) {
+void SoftmaxCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                    const Requests& req, const Blobs& outputs) {
   vexil::RealTypeFlagSwitch(inputs[0].type_flag_, [&](auto type) {
     SoftmaxForward<Result, decltype(type)>(Axis(attrs, inputs[0].shape_), inputs[0], req[0],
                                            outputs[0]);
@@ -29,9 +28,8 @@ void SoftmaxCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
 
 /*! \brief The inputs are the output's gradient and the output. */
 template <typename OP>
-void SoftmaxGradCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                        const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                        const std::vector<TBlob>& outputs) {
+void SoftmaxGradCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                        const Requests& req, const Blobs& outputs) {
   vexil::RealTypeFlagSwitch(inputs[0].type_flag_, [&](auto type) {
     SoftmaxBackward<OP, decltype(type)>(Axis(attrs, inputs[0].shape_), ctx.requested[0], inputs[0],
                                         inputs[1], req[0], outputs[0]);
@@ -47,8 +45,7 @@ bool SoftmaxType(const zorbel::NodeAttrs& attrs, std::vector<int>* in, std::vect
 
 /*! \brief ElemwiseShape that refuses an axis the arrays do not have. */
 template <int n_in>
-bool SoftmaxShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in,
-                  std::vector<TShape>* out) {
+bool SoftmaxShape(const zorbel::NodeAttrs& attrs, Shapes* in, Shapes* out) {
   if (!ElemwiseShape<n_in, 1>(attrs, in, out)) return false;
   Axis(attrs, (*out)[0]);
   return true;

@@ -7,8 +7,7 @@ namespace quorvel {
 namespace op {
 namespace {
 
-bool SoftmaxCrossEntropyShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                              std::vector<TShape>* out_attrs) {
+bool SoftmaxCrossEntropyShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ((*in_attrs)[0].ndim(), 2U) << "SoftmaxCrossEntropy only accept 2D data";
   CHECK_EQ((*in_attrs)[1].ndim(), 1U) << "SoftmaxCrossEntropy only accept 1D label";
   const uint32_t samples = (*in_attrs)[0][0], labels = (*in_attrs)[1][0];
@@ -36,8 +35,7 @@ struct CrossEntropy {
 
 /*! \brief The inputs are the data and the label. */
 void SoftmaxCrossEntropyForward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                                const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                                const std::vector<TBlob>& outputs) {
+                                const Blobs& inputs, const Requests& req, const Blobs& outputs) {
   vexil::RealTypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);
     if (req[0] == kNullOp) return;
@@ -55,9 +53,7 @@ void SoftmaxCrossEntropyForward(const zorbel::NodeAttrs& attrs, const OpContext&
 
 /*! \brief The inputs are the gradient of the loss, the data and the label. */
 void SoftmaxCrossEntropyBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                                 const std::vector<TBlob>& inputs,
-                                 const std::vector<OpReqType>& req,
-                                 const std::vector<TBlob>& outputs) {
+                                 const Blobs& inputs, const Requests& req, const Blobs& outputs) {
   CHECK_EQ(req[1], kNullOp) << "SoftmaxCrossEntropy: Cannot take gradient wrt label";
   vexil::RealTypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);

@@ -46,8 +46,7 @@ vexil::Shape<3> Around(int axis, const TShape& shape) {
 
 // argmax and argmin.
 
-bool ReduceAxisShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                     std::vector<TShape>* out_attrs) {
+bool ReduceAxisShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const TShape& ishape = in_attrs->at(0);
   if (ishape.ndim() == 0) return false;
   AssignShape(out_attrs, 0,
@@ -62,9 +61,8 @@ bool SearchAxisType(const NodeAttrs& attrs, std::vector<int>* in_attrs,
 }
 
 template <typename Reducer>
-void SearchAxisCompute(const NodeAttrs& attrs, const OpContext& ctx,
-                       const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                       const std::vector<TBlob>& outputs) {
+void SearchAxisCompute(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                       const Requests& req, const Blobs& outputs) {
   const auto& param = kestro::get<ReduceAxisParam>(attrs.parsed);
   // Not refused earlier: graphs of old versions have such nodes, and their shapes are inferred.
   if (!param.axis) LOG(FATAL) << "Global reduction not supported yet";
@@ -111,8 +109,7 @@ int PickAxis(const NodeAttrs& attrs) {
 }
 int LastAxis(const NodeAttrs& attrs) { return -1; }
 
-bool PickOpShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                 std::vector<TShape>* out_attrs) {
+bool PickOpShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const TShape& ishape = in_attrs->at(0);
   if (ishape.ndim() == 0) return false;
   PickAxis(attrs);
@@ -122,8 +119,7 @@ bool PickOpShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
   return true;
 }
 
-bool BatchTakeOpShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                      std::vector<TShape>* out_attrs) {
+bool BatchTakeOpShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   LOG(INFO) << "batch_take is deprecated. Please use pick instead.";
   CHECK_EQ(in_attrs->size(), 2U) << "BatchTake op requires two inputs";
   const TShape &data = (*in_attrs)[0], &out = out_attrs->at(0);
@@ -167,8 +163,8 @@ void ForEachPick(int axis, const TBlob& data, const TBlob& index, const TBlob& p
 }
 
 template <int (*Axis)(const NodeAttrs&)>
-void PickOpForward(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                   const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void PickOpForward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                   const Requests& req, const Blobs& outputs) {
   if (req[0] == kNullOp) return;
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);
@@ -177,8 +173,8 @@ void PickOpForward(const NodeAttrs& attrs, const OpContext& ctx, const std::vect
   });
 }
 
-void PickOpBackward(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                    const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void PickOpBackward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                    const Requests& req, const Blobs& outputs) {
   if (req[0] == kNullOp) return;
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);

@@ -31,8 +31,7 @@ TShape ResultShape(const TShape& lshape, const TShape& rshape) {
 
 }  // namespace
 
-bool BinaryBroadcastShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                          std::vector<TShape>* out_attrs) {
+bool BinaryBroadcastShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), 2U);
   CHECK_EQ(out_attrs->size(), 1U);
   const TShape &lshape = (*in_attrs)[0], &rshape = (*in_attrs)[1];

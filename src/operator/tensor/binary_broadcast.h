@@ -17,8 +17,7 @@ namespace quorvel {
 namespace op {
 
 /*! \brief "FInferShape": the output's shape from those of lhs and rhs, never the other way. */
-bool BinaryBroadcastShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                          std::vector<TShape>* out_attrs);
+bool BinaryBroadcastShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs);
 
 /*! \brief The shapes of two operands and their result, in five axes each. */
 struct CompactShapes {
@@ -41,8 +40,7 @@ vexil::Strided<DType> Repeated(const TBlob& blob, const TShape& from, const TSha
 /*! \brief "FCompute<cpu>" of an operator of two arrays that broadcast. */
 template <typename OP>
 void BinaryBroadcastCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                            const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                            const std::vector<TBlob>& outputs) {
+                            const Blobs& inputs, const Requests& req, const Blobs& outputs) {
   if (inputs[0].shape_ == inputs[1].shape_)
     return BinaryCompute<OP>(attrs, ctx, inputs, req, outputs);
   if (req[0] == kNullOp) return;
@@ -95,9 +93,8 @@ void SumSigned(OpReqType req, const TBlob& out, const TShape& to, const TBlob& i
 /*! \brief Sums of LOP and ROP of the output's gradient. */
 template <typename LOP, typename ROP>
 void BinaryBroadcastBackwardUseNone(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                                    const std::vector<TBlob>& inputs,
-                                    const std::vector<OpReqType>& req,
-                                    const std::vector<TBlob>& outputs) {
+                                    const Blobs& inputs, const Requests& req,
+                                    const Blobs& outputs) {
   if (outputs[0].shape_ == outputs[1].shape_ || inputs[0].Size() == 1) {
     return BinaryBackwardUseNone<LOP, ROP>(attrs, ctx, inputs, req, outputs);
   }
@@ -132,9 +129,7 @@ void SumChained(OpReqType req, const TBlob& out, const TShape& to, const TShape&
 /*! \brief Sums of the output's gradient times LOP and ROP, the derivatives by each operand. */
 template <typename LOP, typename ROP>
 void BinaryBroadcastBackwardUseIn(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                                  const std::vector<TBlob>& inputs,
-                                  const std::vector<OpReqType>& req,
-                                  const std::vector<TBlob>& outputs) {
+                                  const Blobs& inputs, const Requests& req, const Blobs& outputs) {
   if (outputs[0].shape_ == outputs[1].shape_) {
     return BinaryBackwardUseIn<LOP, ROP>(attrs, ctx, inputs, req, outputs);
   }

@@ -54,8 +54,7 @@ struct BroadcastToParam : public kestro::Parameter<BroadcastToParam> {
 };
 
 template <typename Param>
-bool BroadcastShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                    std::vector<TShape>* out_attrs) {
+bool BroadcastShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), 1U);
   CHECK_EQ(out_attrs->size(), 1U);
   const TShape& ishape = (*in_attrs)[0];
@@ -65,9 +64,8 @@ bool BroadcastShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attr
   return true;
 }
 
-void BroadcastCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                      const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                      const std::vector<TBlob>& outputs) {
+void BroadcastCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                      const Requests& req, const Blobs& outputs) {
   BroadcastComputeImpl(req[0], outputs[0], inputs[0], inputs[0].shape_);
 }
 
@@ -77,9 +75,8 @@ std::vector<zorbel::NodeEntry> BroadcastGrad(const zorbel::NodePtr& node,
 }
 
 /*! \brief The node names no axes: they are those along which its output has size 1. */
-void BroadcastBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                       const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                       const std::vector<TBlob>& outputs) {
+void BroadcastBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                       const Requests& req, const Blobs& outputs) {
   ReduceAxesComputeImpl<vexil::red::sum>(req[0], outputs[0], inputs[0], outputs[0].shape_);
 }
 

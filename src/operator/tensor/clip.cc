@@ -46,9 +46,8 @@ struct ClipGrad {
 
 /*! \brief "FCompute<cpu>": a functor of the inputs at some positions, and of the two bounds. */
 template <typename OP, size_t... input>
-void ClipCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                 const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                 const std::vector<TBlob>& outputs) {
+void ClipCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                 const Requests& req, const Blobs& outputs) {
   const auto& param = kestro::get<ClipParam>(attrs.parsed);
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);

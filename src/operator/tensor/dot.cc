@@ -42,8 +42,8 @@ void Multiply(OpReqType req, const Matrices& a, const Matrices& b, const TBlob& 
 }
 
 /*! \brief Both gradients of a * b from that of the product. */
-void MultiplyBackward(const std::vector<OpReqType>& req, const Matrices& ograd, const Matrices& a,
-                      const Matrices& b, const std::vector<TBlob>& outputs) {
+void MultiplyBackward(const Requests& req, const Matrices& ograd, const Matrices& a,
+                      const Matrices& b, const Blobs& outputs) {
   if (b.transposed) {
     Multiply(req[1], ograd.Transposed(true), a, outputs[1]);
   } else {
@@ -71,8 +71,7 @@ bool Agree(uint32_t a, uint32_t b) { return a == 0 || b == 0 || a == b; }
 /*! \brief The axis of an operand that is summed over: its first or its last. */
 uint32_t ContractedAxis(const TShape& shape, bool first) { return first ? 0 : shape.ndim() - 1; }
 
-bool DotShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-              std::vector<TShape>* out_attrs) {
+bool DotShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const auto& param = kestro::get<DotParam>(attrs.parsed);
   CHECK_EQ(in_attrs->size(), 2U);
   CHECK_EQ(out_attrs->size(), 1U);
@@ -106,9 +105,8 @@ Matrices DotOperand(const TBlob& blob, bool contract_first, bool transposed) {
           transposed};
 }
 
-void DotForward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                const std::vector<TBlob>& outputs) {
+void DotForward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                const Requests& req, const Blobs& outputs) {
   const auto& param = kestro::get<DotParam>(attrs.parsed);
   if (inputs[0].ndim() == 1 && inputs[1].ndim() == 1) {
     if (req[0] == kNullOp) return;
@@ -122,9 +120,8 @@ void DotForward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
            DotOperand(inputs[1], !param.transpose_b, param.transpose_b), outputs[0]);
 }
 
-void DotBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                 const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                 const std::vector<TBlob>& outputs) {
+void DotBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                 const Requests& req, const Blobs& outputs) {
   const auto& param = kestro::get<DotParam>(attrs.parsed);
   if (inputs[1].ndim() == 1 && inputs[2].ndim() == 1) {
     const float ograd = inputs[0].dptr<float>()[0];
@@ -140,8 +137,7 @@ void DotBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
 
 // batch_dot: one product for each item of a batch.
 
-bool BatchDotShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                   std::vector<TShape>* out_attrs) {
+bool BatchDotShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const auto& param = kestro::get<DotParam>(attrs.parsed);
   CHECK_EQ(in_attrs->size(), 2U);
   CHECK_EQ(out_attrs->size(), 1U);
@@ -168,17 +164,15 @@ Matrices Batch(const TBlob& blob, bool transposed) {
   return {blob.dptr<float>(), shape[0], shape[1], shape[2], transposed};
 }
 
-void BatchDotForward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                     const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                     const std::vector<TBlob>& outputs) {
+void BatchDotForward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                     const Requests& req, const Blobs& outputs) {
   const auto& param = kestro::get<DotParam>(attrs.parsed);
   Multiply(req[0], Batch(inputs[0], param.transpose_a), Batch(inputs[1], param.transpose_b),
            outputs[0]);
 }
 
-void BatchDotBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                      const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                      const std::vector<TBlob>& outputs) {
+void BatchDotBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                      const Requests& req, const Blobs& outputs) {
   const auto& param = kestro::get<DotParam>(attrs.parsed);
   MultiplyBackward(req, Batch(inputs[0], false), Batch(inputs[1], param.transpose_a),
                    Batch(inputs[2], param.transpose_b), outputs);

@@ -40,9 +40,8 @@ std::vector<NodeEntry> ElementWiseSumGrad(const NodePtr& node,
   return gradients;
 }
 
-void ElementWiseSumCompute(const NodeAttrs& attrs, const OpContext& ctx,
-                           const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                           const std::vector<TBlob>& outputs) {
+void ElementWiseSumCompute(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                           const Requests& req, const Blobs& outputs) {
   if (req[0] != kNullOp) SumBlobs(inputs, req[0] == kAddTo, outputs[0]);
 }
 

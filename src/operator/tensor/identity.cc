@@ -9,9 +9,8 @@ namespace op {
 using zorbel::NodeEntry;
 using zorbel::NodePtr;
 
-void IdentityCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                     const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                     const std::vector<TBlob>& outputs) {
+void IdentityCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                     const Requests& req, const Blobs& outputs) {
   if (req[0] != kNullOp) CopyBlob(inputs[0], req[0] == kAddTo, outputs[0]);
 }
 

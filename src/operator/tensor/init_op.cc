@@ -17,8 +17,7 @@ using zorbel::NodeAttrs;
 
 /*! \brief "FInferShape": the parameter `shape`, or else what the output has already. */
 template <typename Param>
-bool InitShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-               std::vector<TShape>* out_attrs) {
+bool InitShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   AssignShape(out_attrs, 0, kestro::get<Param>(attrs.parsed).shape);
   return true;
 }
@@ -31,8 +30,8 @@ bool InitType(const NodeAttrs& attrs, std::vector<int>* in_attrs, std::vector<in
 }
 
 template <int value>
-void FillCompute(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                 const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void FillCompute(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                 const Requests& req, const Blobs& outputs) {
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using DType = decltype(type);
     Elementwise<vexil::op::identity, DType>(req[0], outputs[0], DType(value));
@@ -89,8 +88,7 @@ void RangeParamParser(NodeAttrs* attrs) {
   attrs->parsed = param;
 }
 
-bool RangeShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                std::vector<TShape>* out_attrs) {
+bool RangeShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const RangeParam& param = kestro::get<RangeParam>(attrs.parsed);
   CHECK_NE(param.step, 0) << "Range does not support step=0, received " << param.step;
   CHECK(param.repeat > 0) << "Range only supports repeat > 0, received " << param.repeat;
@@ -116,8 +114,8 @@ void FillRange(const RangeParam& param, OpReqType req, const TBlob& out) {
                                               param.repeat));
 }
 
-void RangeCompute(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                  const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void RangeCompute(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                  const Requests& req, const Blobs& outputs) {
   if (req[0] == kNullOp) return;
   const RangeParam& param = kestro::get<RangeParam>(attrs.parsed);
   const bool whole = std::trunc(param.start) == param.start && std::trunc(param.step) == param.step;
@@ -194,7 +192,7 @@ struct SampleNormalParam : SampleParam<SampleNormalParam> {
 };
 
 template <typename Param>
-bool SampleOpType(const NodeAttrs& attrs, std::vector<int>* in_type, std::vector<int>* out_type) {
+bool SampleOpType(const NodeAttrs& attrs, Types* in_type, Types* out_type) {
   const int requested = kestro::get<Param>(attrs.parsed).dtype;
   int& dtype = out_type->at(0);
   if (dtype == -1) dtype = requested == -1 ? vexil::kFloat32 : requested;
@@ -212,8 +210,8 @@ std::vector<ResourceRequest> SampleResource(const NodeAttrs& attrs) {
 
 /*! \brief Draws in single precision, whatever the type and the request of the output are. */
 template <typename Param>
-void SampleCompute(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                   const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void SampleCompute(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                   const Requests& req, const Blobs& outputs) {
   const TBlob& out = outputs[0];
   const bool store = req[0] == kWriteTo || req[0] == kWriteInplace;
   const bool in_place = store && out.type_flag_ == vexil::kFloat32;

@@ -32,8 +32,7 @@ const OneHotParam& GetOneHotParams(const NodeAttrs& attrs) {
   return param;
 }
 
-bool OneHotOpShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                   std::vector<TShape>* out_attrs) {
+bool OneHotOpShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const OneHotParam& param = GetOneHotParams(attrs);
   const TShape& indices = in_attrs->at(0);
   if (indices.ndim() == 0) return false;
@@ -50,8 +49,8 @@ bool OneHotOpType(const NodeAttrs& attrs, std::vector<int>* in_attrs, std::vecto
   return true;
 }
 
-void OneHotOpForward(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                     const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void OneHotOpForward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                     const Requests& req, const Blobs& outputs) {
   const OneHotParam& param = GetOneHotParams(attrs);
   const auto indices = inputs[0].FlatTo1D<vexil::cpu, int32_t>();
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {

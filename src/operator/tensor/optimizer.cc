@@ -234,7 +234,7 @@ struct RMSPropAlex {
 
 /*! \brief Runs an update on every element; the arrays behind the gradient are its states. */
 template <template <typename> class Update, size_t... state>
-void Compute(const zorbel::NodeAttrs& attrs, const std::vector<TBlob>& inputs, OpReqType req,
+void Compute(const zorbel::NodeAttrs& attrs, const Blobs& inputs, OpReqType req,
              const TBlob& output, std::index_sequence<state...>) {
   vexil::RealTypeFlagSwitch(inputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);
@@ -264,9 +264,8 @@ void Compute(const zorbel::NodeAttrs& attrs, const std::vector<TBlob>& inputs, O
 }
 
 template <template <typename> class Update, size_t num_states>
-void UpdateCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                   const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                   const std::vector<TBlob>& outputs) {
+void UpdateCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                   const Requests& req, const Blobs& outputs) {
   Compute<Update>(attrs, inputs, req[0], outputs[0], std::make_index_sequence<num_states>());
 }
 

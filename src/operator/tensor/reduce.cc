@@ -24,8 +24,7 @@ TShape ReducedShape(const zorbel::NodeAttrs& attrs, const TShape& shape) {
   return reduced;
 }
 
-bool ReduceAxesShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                     std::vector<TShape>* out_attrs) {
+bool ReduceAxesShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), 1U);
   CHECK_EQ(out_attrs->size(), 1U);
   const TShape& ishape = (*in_attrs)[0];

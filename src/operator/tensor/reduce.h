@@ -27,17 +27,15 @@ void AxesParamParser(zorbel::NodeAttrs* attrs);
 /*! \brief `shape` with size 1 along the node's axes, or along all if it names none. */
 TShape ReducedShape(const zorbel::NodeAttrs& attrs, const TShape& shape);
 
-bool ReduceAxesShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                     std::vector<TShape>* out_attrs);
+bool ReduceAxesShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs);
 
 /*! \brief The documentation of the reduction that computes `what`, such as "product". */
 std::string get_reduce_axes_description(const std::string& what);
 
 /*! \brief "FCompute<cpu>" that reduces OP of each element. */
 template <typename Reducer, typename OP = vexil::op::identity>
-void ReduceAxesCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                       const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                       const std::vector<TBlob>& outputs) {
+void ReduceAxesCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                       const Requests& req, const Blobs& outputs) {
   ReduceAxesComputeImpl<Reducer, OP>(req[0], outputs[0], inputs[0],
                                      ReducedShape(attrs, inputs[0].shape_));
 }
@@ -52,8 +50,7 @@ struct ReduceGrad {
 /*! \brief The blobs that a node made by ReduceGrad is given, as arrays of type T. */
 template <typename T>
 struct ReduceGradArrays {
-  ReduceGradArrays(const zorbel::NodeAttrs& attrs, const std::vector<TBlob>& inputs,
-                   const std::vector<TBlob>& outputs) {
+  ReduceGradArrays(const zorbel::NodeAttrs& attrs, const Blobs& inputs, const Blobs& outputs) {
     const TShape& shape = outputs[0].shape_;
     BroadcastReduceShapeCompact(shape, ReducedShape(attrs, shape), &big, &small);
     igrad = ElementsInShape<T>(outputs[0], big);

@@ -15,9 +15,8 @@ struct FromInfinity : public Extreme {
 };
 
 /*! \brief Every element that equals the extreme receives its whole gradient. */
-void ExtremeBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                     const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                     const std::vector<TBlob>& outputs) {
+void ExtremeBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                     const Requests& req, const Blobs& outputs) {
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     const ReduceGradArrays<decltype(type)> arrays(attrs, inputs, outputs);
     arrays.template Propagate<Equal>(req[0], arrays.out);

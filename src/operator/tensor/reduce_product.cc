@@ -57,9 +57,8 @@ std::vector<T> DerivativesAtZero(const ReduceGradArrays<T>& arrays) {
 }
 
 template <bool skip_nan>
-void ProductBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                     const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                     const std::vector<TBlob>& outputs) {
+void ProductBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                     const Requests& req, const Blobs& outputs) {
   if (req[0] == kNullOp) return;
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     const ReduceGradArrays<decltype(type)> arrays(attrs, inputs, outputs);

@@ -7,9 +7,8 @@ namespace {
 
 using vexil::red::sum;
 
-void SumBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                 const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                 const std::vector<TBlob>& outputs) {
+void SumBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                 const Requests& req, const Blobs& outputs) {
   BroadcastComputeImpl(req[0], outputs[0], inputs[0], ReducedShape(attrs, outputs[0].shape_));
 }
 
@@ -39,9 +38,8 @@ struct Means {
   }
 };
 
-void MeanCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                 const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                 const std::vector<TBlob>& outputs) {
+void MeanCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                 const Requests& req, const Blobs& outputs) {
   if (req[0] == kNullOp) return;
   TShape from, to;
   BroadcastReduceShapeCompact(inputs[0].shape_, ReducedShape(attrs, inputs[0].shape_), &from, &to);
@@ -65,9 +63,8 @@ struct Share {
   }
 };
 
-void MeanBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                  const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                  const std::vector<TBlob>& outputs) {
+void MeanBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                  const Requests& req, const Blobs& outputs) {
   const TBlob& igrad = outputs[0];
   TShape big, small;
   BroadcastReduceShapeCompact(igrad.shape_, ReducedShape(attrs, igrad.shape_), &big, &small);
@@ -86,9 +83,8 @@ REGISTER_REDUCE_USE_NONE("mean", MeanCompute, MeanBackward)
 UNARY_FUNCTOR(ZeroIfNan, x != x ? T(0) : x);
 UNARY_FUNCTOR(IsNumber, x == x);
 
-void NanSumBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                    const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                    const std::vector<TBlob>& outputs) {
+void NanSumBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                    const Requests& req, const Blobs& outputs) {
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     ReduceGradArrays<decltype(type)>(attrs, inputs, outputs).template Propagate<IsNumber>(req[0]);
   });
@@ -101,8 +97,7 @@ Refer to ``sum`` for more details.
 
 )" DEFINED_HERE);
 
-bool L2NormShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                 std::vector<TShape>* out_attrs) {
+bool L2NormShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), 1U);
   CHECK_EQ(out_attrs->size(), 1U);
   const TShape& ishape = (*in_attrs)[0];
@@ -130,9 +125,8 @@ void L2Norm(OpReqType req, const TBlob& out, const TBlob& in) {
   Elementwise<vexil::op::identity, T>(req, out, std::sqrt(squares));
 }
 
-void L2NormCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                   const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                   const std::vector<TBlob>& outputs) {
+void L2NormCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                   const Requests& req, const Blobs& outputs) {
   const auto norm = outputs[0].type_flag_ == vexil::kFloat64 ? L2Norm<double> : L2Norm<float>;
   norm(req[0], outputs[0], inputs[0]);
 }

@@ -90,8 +90,7 @@ struct TileParam : kestro::Parameter<TileParam> {
 };
 
 template <typename Param>
-bool RepetitionShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                     std::vector<TShape>* out_attrs) {
+bool RepetitionShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const TShape& ishape = in_attrs->at(0);
   if (ishape.ndim() == 0) return false;
   AssignShape(out_attrs, 0, kestro::get<Param>(attrs.parsed).OutputShape(ishape));
@@ -106,17 +105,15 @@ bool RepetitionType(const NodeAttrs& attrs, std::vector<int>* in_attrs,
 }
 
 template <typename Param>
-void RepetitionForward(const NodeAttrs& attrs, const OpContext& ctx,
-                       const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                       const std::vector<TBlob>& outputs) {
+void RepetitionForward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                       const Requests& req, const Blobs& outputs) {
   const Views views = kestro::get<Param>(attrs.parsed).ViewsOf(inputs[0].shape_);
   BroadcastComputeImpl(req[0], outputs[0].reshape(views.out), inputs[0], views.in);
 }
 
 template <typename Param>
-void RepetitionBackward(const NodeAttrs& attrs, const OpContext& ctx,
-                        const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                        const std::vector<TBlob>& outputs) {
+void RepetitionBackward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                        const Requests& req, const Blobs& outputs) {
   const Views views = kestro::get<Param>(attrs.parsed).ViewsOf(outputs[0].shape_);
   ReduceAxesComputeImpl<vexil::red::sum>(req[0], outputs[0], inputs[0].reshape(views.out),
                                          views.in);

@@ -120,8 +120,7 @@ std::vector<int64_t> FollowTarget(const TShape& dshape, const ReshapeParam& para
   return result;
 }
 
-bool ReshapeShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                  std::vector<TShape>* out_attrs) {
+bool ReshapeShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const auto& param_ = kestro::get<ReshapeParam>(attrs.parsed);
   CHECK_EQ(in_attrs->size(), 1U) << "Input: [data]";
   CHECK_EQ(out_attrs->size(), 1U);
@@ -152,8 +151,7 @@ bool ReshapeShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
   return true;
 }
 
-bool FlattenShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                  std::vector<TShape>* out_attrs) {
+bool FlattenShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), 1U) << "Input: [data]";
   CHECK_EQ(out_attrs->size(), 1U);
   const TShape& dshape = (*in_attrs)[0];
@@ -162,8 +160,7 @@ bool FlattenShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
   return true;
 }
 
-bool ExpandDimShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                    std::vector<TShape>* out_attrs) {
+bool ExpandDimShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const auto& param = kestro::get<ExpandDimParam>(attrs.parsed);
   CHECK_EQ(in_attrs->size(), 1U);
   CHECK_EQ(out_attrs->size(), 1U);

@@ -23,17 +23,15 @@ void CheckAxes(const ReverseParam& param, const TShape& ishape) {
   }
 }
 
-bool ReverseShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                  std::vector<TShape>* out_attrs) {
+bool ReverseShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const bool complete = ElemwiseShape<1, 1>(attrs, in_attrs, out_attrs);
   const TShape& ishape = (*in_attrs)[0];
   if (ishape.ndim() != 0) CheckAxes(kestro::get<ReverseParam>(attrs.parsed), ishape);
   return complete;
 }
 
-void ReverseOpForward(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-                      const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                      const std::vector<TBlob>& outputs) {
+void ReverseOpForward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                      const Requests& req, const Blobs& outputs) {
   if (req[0] == kNullOp) return;
   const auto& param = kestro::get<ReverseParam>(attrs.parsed);
   const TShape& shape = inputs[0].shape_;

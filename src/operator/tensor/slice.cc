@@ -165,8 +165,7 @@ TShape GetSliceShape(const SliceParam& param, const TShape& dshape) {
   return shape;
 }
 
-bool SliceShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                std::vector<TShape>* out_attrs) {
+bool SliceShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const TShape& dshape = in_attrs->at(0);
   if (dshape.ndim() == 0) return false;
   CHECK_LE(dshape.ndim(), kMaxAxes) << "crop supports at most 5 dimensions";
@@ -174,8 +173,7 @@ bool SliceShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
   return true;
 }
 
-bool SliceAxisShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                    std::vector<TShape>* out_attrs) {
+bool SliceAxisShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const auto& param = kestro::get<SliceAxisParam>(attrs.parsed);
   TShape shape = in_attrs->at(0);
   uint32_t& extent = shape[param.Axis(shape)];
@@ -184,8 +182,7 @@ bool SliceAxisShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
   return extent != 0;
 }
 
-bool SliceAssignShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                      std::vector<TShape>* out_attrs) {
+bool SliceAssignShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const TShape& lshape = in_attrs->at(0);
   if (lshape.ndim() == 0) return false;
   CHECK_LE(lshape.ndim(), kMaxAxes) << "CropAssign supports at most 5 dimensions";
@@ -195,8 +192,7 @@ bool SliceAssignShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
   return !shape_is_none(lshape) || shape_is_none((*in_attrs)[1]);
 }
 
-bool CropAssignScalarShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                           std::vector<TShape>* out_attrs) {
+bool CropAssignScalarShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const auto& param = kestro::get<SimpleCropAssignScalarParam>(attrs.parsed);
   const TShape& lshape = in_attrs->at(0);
   CHECK_EQ(lshape.ndim(), param.begin.ndim());
@@ -213,8 +209,8 @@ bool CropAssignScalarShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs
 // Kernels.
 
 template <typename Param>
-void Slice(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-           const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void Slice(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs, const Requests& req,
+           const Blobs& outputs) {
   const Box box = kestro::get<Param>(attrs.parsed).Locate(inputs[0].shape_, outputs[0].shape_);
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);
@@ -223,8 +219,8 @@ void Slice(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob
 }
 
 template <typename Param>
-void SliceBackward(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                   const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void SliceBackward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                   const Requests& req, const Blobs& outputs) {
   const Box box = kestro::get<Param>(attrs.parsed).Locate(outputs[0].shape_, inputs[0].shape_);
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);
@@ -244,8 +240,8 @@ void Replace(OpReqType req, const TBlob& out, const TBlob& in, const Box& box, c
   Assign(req, box.Within<T>(out), value);
 }
 
-void SliceAssign(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                 const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void SliceAssign(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                 const Requests& req, const Blobs& outputs) {
   const Box box = kestro::get<SliceParam>(attrs.parsed).Locate(outputs[0].shape_, inputs[1].shape_);
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);
@@ -253,9 +249,8 @@ void SliceAssign(const NodeAttrs& attrs, const OpContext& ctx, const std::vector
   });
 }
 
-void CropAssignScalar(const NodeAttrs& attrs, const OpContext& ctx,
-                      const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-                      const std::vector<TBlob>& outputs) {
+void CropAssignScalar(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                      const Requests& req, const Blobs& outputs) {
   const auto& param = kestro::get<SimpleCropAssignScalarParam>(attrs.parsed);
   const TShape& shape = outputs[0].shape_;
   Box box;

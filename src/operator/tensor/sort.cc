@@ -119,8 +119,7 @@ Selection ParseTopKParam(const TShape& src_shape, const TopKParam& param) {
 }
 
 template <typename Param>
-bool TopKShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-               std::vector<TShape>* out_attrs) {
+bool TopKShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const TopKParam param = kestro::get<Param>(attrs.parsed).AsTopK();
   const Selection s = ParseTopKParam(in_attrs->at(0), param);
   if (s.element_num == 0) return false;
@@ -152,8 +151,8 @@ void WriteRow(const TopKParam& param, const Selection& s, const float* row,
 }
 
 template <typename Param>
-void TopK(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-          const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void TopK(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs, const Requests& req,
+          const Blobs& outputs) {
   using Rows = vexil::Tensor<vexil::cpu, 3, float>;
   const TopKParam param = kestro::get<Param>(attrs.parsed).AsTopK();
   const Selection s = ParseTopKParam(inputs[0].shape_, param);
@@ -199,8 +198,8 @@ void TopK(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>
   }
 }
 
-void TopKBackward(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                  const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void TopKBackward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                  const Requests& req, const Blobs& outputs) {
   const auto& param = kestro::get<TopKParam>(attrs.parsed);
   CHECK(param.ret_typ == kReturnValue || param.ret_typ == kReturnBoth);
   if (req[0] == kNullOp) return;

@@ -75,8 +75,7 @@ TShape OutputShape(const TShape& table, const TShape& indices) {
   return shape;
 }
 
-bool EmbeddingOpShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                      std::vector<TShape>* out_attrs) {
+bool EmbeddingOpShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const TShape& indices = in_attrs->at(kEmbedding.indices);
   if (indices.ndim() == 0) return false;
   const auto& param = kestro::get<EmbeddingParam>(attrs.parsed);
@@ -86,8 +85,7 @@ bool EmbeddingOpShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
   return true;
 }
 
-bool TakeOpShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                 std::vector<TShape>* out_attrs) {
+bool TakeOpShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const TShape &table = in_attrs->at(kTake.table), &indices = in_attrs->at(kTake.indices);
   if (table.ndim() == 0 || indices.ndim() == 0) return false;
   CHECK_GE(table.ndim(), 2U) << "take layer expects its array's size to be at least 2. "
@@ -97,7 +95,7 @@ bool TakeOpShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
 }
 
 template <const Lookup& op>
-bool LookupType(const NodeAttrs& attrs, std::vector<int>* in_type, std::vector<int>* out_type) {
+bool LookupType(const NodeAttrs& attrs, Types* in_type, Types* out_type) {
   const int dtype = in_type->at(op.indices);
   CHECK_NE(dtype, -1) << op.unknown_type;
   int& table = in_type->at(op.table);
@@ -124,8 +122,8 @@ struct Operands {
 };
 
 template <const Lookup& op>
-void LookupForward(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                   const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void LookupForward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                   const Requests& req, const Blobs& outputs) {
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     const Operands<decltype(type)> data(inputs[op.table], inputs[op.indices], outputs[0]);
     Assign(req[0], data.rows, vexil::expr::take(data.indices, data.table, op.name));
@@ -133,8 +131,8 @@ void LookupForward(const NodeAttrs& attrs, const OpContext& ctx, const std::vect
 }
 
 template <const Lookup& op>
-void LookupBackward(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                    const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void LookupBackward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                    const Requests& req, const Blobs& outputs) {
   CHECK_EQ(req[op.indices], kNullOp) << op.no_gradient;
   if (req[op.table] == kNullOp) return;
   vexil::TypeFlagSwitch(outputs[op.table].type_flag_, [&](auto type) {

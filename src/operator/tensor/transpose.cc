@@ -34,8 +34,7 @@ void CheckPermutation(const TShape& axes) {
   }
 }
 
-bool TransposeShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                    std::vector<TShape>* out_attrs) {
+bool TransposeShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), 1U);
   CHECK_EQ(out_attrs->size(), 1U);
   TShape& shp = (*in_attrs)[0];
@@ -57,9 +56,8 @@ bool TransposeShape(const zorbel::NodeAttrs& attrs, std::vector<TShape>* in_attr
   return true;
 }
 
-void Transpose(const zorbel::NodeAttrs& attrs, const OpContext& ctx,
-               const std::vector<TBlob>& inputs, const std::vector<OpReqType>& req,
-               const std::vector<TBlob>& outputs) {
+void Transpose(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+               const Requests& req, const Blobs& outputs) {
   if (req[0] == kNullOp) return;
   const TShape& shape = inputs[0].shape_;
   const TShape axes = OutputAxes(attrs, shape.ndim());

@@ -12,8 +12,7 @@ using zorbel::NodeEntry;
 
 enum Input { kCondition, kX, kY };
 
-bool WhereOpShape(const NodeAttrs& attrs, std::vector<TShape>* in_attrs,
-                  std::vector<TShape>* out_attrs) {
+bool WhereOpShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), 3U) << "where operator takes 3 arguments (" << in_attrs->size()
                                  << " given)";
   AssignShape(in_attrs, kY, (*in_attrs)[kX]);
@@ -85,15 +84,15 @@ void Where(OpReqType req, const TBlob& out, const TBlob& condition, const A& a, 
   });
 }
 
-void WhereOpForward(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                    const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void WhereOpForward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                    const Requests& req, const Blobs& outputs) {
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     Where<decltype(type)>(req[0], outputs[0], inputs[kCondition], inputs[kX], inputs[kY]);
   });
 }
 
-void WhereOpBackward(const NodeAttrs& attrs, const OpContext& ctx, const std::vector<TBlob>& inputs,
-                     const std::vector<OpReqType>& req, const std::vector<TBlob>& outputs) {
+void WhereOpBackward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
+                     const Requests& req, const Blobs& outputs) {
   const TBlob &ograd = inputs[0], &condition = inputs[1];
   vexil::TypeFlagSwitch(ograd.type_flag_, [&](auto type) {
     using T = decltype(type);

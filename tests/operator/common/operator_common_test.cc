@@ -16,7 +16,7 @@ zorbel::NodeAttrs Named(const std::string& name) {
 
 TEST(ElemwiseShape, FillsWhatIsUnknownFromAllSides) {
   struct {
-    std::vector<TShape> in, out;
+    Shapes in, out;
     TShape all;
     bool complete;
   } cases[] = {
@@ -27,13 +27,13 @@ TEST(ElemwiseShape, FillsWhatIsUnknownFromAllSides) {
   };
   for (auto& c : cases) {
     EXPECT_EQ((ElemwiseShape<2, 1>(Named("sum"), &c.in, &c.out)), c.complete);
-    EXPECT_EQ(c.in, std::vector<TShape>(2, c.all));
+    EXPECT_EQ(c.in, Shapes(2, c.all));
     EXPECT_EQ(c.out[0], c.all);
   }
 }
 
 TEST(ElemwiseShape, NamesTheInputThatDoesNotFit) {
-  std::vector<TShape> in = {{2, 3}, {2, 4}}, out(1);
+  Shapes in = {{2, 3}, {2, 4}}, out(1);
   EXPECT_ERROR((ElemwiseShape<2, 1>(Named("sum"), &in, &out)),
                "Incompatible attr in node sum at 1-th input: expected (2,3), got (2,4)");
   std::vector<int> in_type = {0}, out_type = {1};
@@ -42,7 +42,7 @@ TEST(ElemwiseShape, NamesTheInputThatDoesNotFit) {
 }
 
 TEST(AssignShape, ReportsAContradictionWithItsPosition) {
-  std::vector<TShape> shapes = {{}, {0, 3}};
+  Shapes shapes = {{}, {0, 3}};
   try {
     AssignShape(&shapes, 1, {2, 4});
     FAIL();

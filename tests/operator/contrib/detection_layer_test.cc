@@ -21,8 +21,8 @@ void ExpectLikeFloat32(const Case& row, double tolerance) {
   layer->Init(row.params);
   const int dtype = vexil::DataType<T>::kFlag;
   std::list<std::vector<T>> memory;
-  std::vector<TShape> in_shape, out_shape, aux_shape;
-  std::vector<TBlob> inputs, outputs;
+  Shapes in_shape, out_shape, aux_shape;
+  Blobs inputs, outputs;
   for (const Values& input : row.inputs) {
     in_shape.emplace_back(input.shape.begin(), input.shape.end());
     T* const data = memory.emplace_back(input.data.begin(), input.data.end()).data();

@@ -32,7 +32,7 @@ TEST(MultiBoxPrior, InfersNoCountThatADimensionCannotHold) {
     const std::unique_ptr<quorvel::OperatorProperty> layer(
         quorvel::OperatorProperty::Create(kPrior));
     layer->Init({{"sizes", list}, {"ratios", list}});
-    std::vector<quorvel::TShape> in = {data}, out, aux;
+    quorvel::Shapes in = {data}, out, aux;
     layer->InferShape(&in, &out, &aux);
   };
   EXPECT_ERROR(infer("()", {1, 1, 2, 2}), "sizes_.size() > 0U");

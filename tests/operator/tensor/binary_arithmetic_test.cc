@@ -34,11 +34,11 @@ void CheckExactly(const std::vector<Case>& cases) {
                    TShape(values.shape.begin(), values.shape.end()), vexil::cpu::kDevMask,
                    vexil::DataType<T>::kFlag);
     };
-    std::vector<TBlob> inputs, outputs;
+    Blobs inputs, outputs;
     for (const Values& v : c.outputs) outputs.push_back(blob(v, std::vector<T>(v.data.size(), 77)));
     for (const Values& v : c.inputs) inputs.push_back(blob(v, {v.data.begin(), v.data.end()}));
     zorbel::Op::GetAttr<FCompute>("FCompute<cpu>")[attrs.op](
-        attrs, {}, inputs, std::vector<OpReqType>(outputs.size(), kWriteTo), outputs);
+        attrs, {}, inputs, Requests(outputs.size(), kWriteTo), outputs);
     for (size_t k = 0; k < outputs.size(); ++k) {
       for (size_t i = 0; i < arrays[k].size(); ++i) {
         const double actual = arrays[k][i], expected = c.outputs[k].data[i];

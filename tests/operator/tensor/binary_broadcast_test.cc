@@ -62,9 +62,9 @@ TEST(BinaryBroadcast, ReadsNothingFromAnEmptyOperand) {
 
 TEST(BinaryBroadcast, InfersFromWhatIsKnown) {
   const auto infer = [](TShape lhs, TShape rhs, TShape out) {
-    std::vector<TShape> inputs = {lhs, rhs}, outputs = {out};
+    quorvel::Shapes inputs = {lhs, rhs}, outputs = {out};
     quorvel::op::BinaryBroadcastShape({}, &inputs, &outputs);
-    EXPECT_EQ(inputs, (std::vector<TShape>{lhs, rhs}));
+    EXPECT_EQ(inputs, (quorvel::Shapes{lhs, rhs}));
     return outputs[0];
   };
   EXPECT_EQ(infer({}, {2, 3}, {}), TShape());

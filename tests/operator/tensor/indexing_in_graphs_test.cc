@@ -10,11 +10,11 @@
 namespace quorvel {
 namespace {
 
+using quorvel::Shapes;
 using testing::ElementsAre;
 using vexil::kFloat32;
 using vexil::kInt32;
 using zorbel::Symbol;
-using Shapes = std::vector<TShape>;
 
 Symbol Var(const std::string& name) { return Symbol::CreateVariable(name); }
 

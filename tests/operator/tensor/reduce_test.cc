@@ -178,7 +178,7 @@ TShape InferShape(const char* op, std::unordered_map<std::string, std::string> p
   attrs.op = zorbel::Op::Get(op);
   attrs.dict = std::move(params);
   attrs.op->attr_parse_fn(&attrs);
-  std::vector<TShape> ins = {in}, outs(1);
+  Shapes ins = {in}, outs(1);
   zorbel::Op::GetAttr<zorbel::FInferShape>("FInferShape")[attrs.op](attrs, &ins, &outs);
   return outs[0];
 }
