@@ -50,7 +50,7 @@ class L2NormalizationOp : public Operator {
     const Extents extents(in_data[0].shape_, param_.mode);
     const float* const data = in_data[0].dptr<float>();
     float* const norm = out_data[1].dptr<float>();
-    vexil::Reduce<vexil::red::sum, Square>(false, extents.norm, norm, extents.data, data);
+    vexil::Reduce<vexil::red::sum, vexil_op::square>(false, extents.norm, norm, extents.data, data);
     vexil::Map<Norm>(false, extents.norm.Size(), norm, norm, param_.eps);
     vexil::Map<vexil::op::div>(req[0] == kAddTo, extents.data.Size(), out_data[0].dptr<float>(),
                                data, vexil::Broadcast(norm, extents.norm, extents.data));

@@ -37,7 +37,7 @@ class LRNOp : public Operator {
   void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
                const Blobs& out_data, const Blobs& aux_states) override {
     const auto data = Images(in_data[0]), norm = Images(out_data[1]);
-    norm = chpool<vexil::red::sum>(F<Square>(data), param_.nsize) * scale_ + param_.knorm;
+    norm = chpool<vexil::red::sum>(F<vexil_op::square>(data), param_.nsize) * scale_ + param_.knorm;
     Assign(req[0], Images(out_data[0]), data * F<Power>(norm, -param_.beta));
   }
 

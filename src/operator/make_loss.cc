@@ -64,8 +64,8 @@ class MakeLossOp : public Operator {
   DType CountValid(const OpContext& ctx, const TBlob& data) const {
     const TShape shape = data.shape_.FlatTo2D(), columns = {1, shape[1]};
     DType* const counts = ctx.requested[0].get_space<DType>(shape[1]);
-    vexil::Reduce<vexil::red::sum, Greater>(false, columns, counts, shape, data.dptr<DType>(),
-                                            DType(param_.valid_thresh));
+    vexil::Reduce<vexil::red::sum, vexil_op::gt>(false, columns, counts, shape, data.dptr<DType>(),
+                                                 DType(param_.valid_thresh));
     DType count;
     vexil::Reduce<vexil::red::sum>(false, TShape{1, 1}, &count, columns, counts);
     return count;

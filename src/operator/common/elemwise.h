@@ -5,10 +5,10 @@
  * Such an operator is a functor of elements, and its gradient the functor of a derivative. Element
  * types, requests, loops, inference and documentation are here:
  *
- *     UNARY_FUNCTOR(Square, (x * x));
- *     UNARY_FUNCTOR(SquareGrad, T(2) * x);
+ *     UNARY_FUNCTOR(square, (x * x));
+ *     UNARY_FUNCTOR(square_grad, T(2) * x);
  *
- *     REGISTER_UNARY_USE_IN("square", Square, SquareGrad)
+ *     REGISTER_UNARY_USE_IN("square", square, square_grad)
  *         .describe("The square of every element." DEFINED_HERE);
  */
 #pragma once
@@ -24,7 +24,7 @@
 namespace quorvel {
 namespace op {
 
-// Functors, beside those of vexil::op.
+// Functors.
 
 /*!
  * \brief Defines a functor of an element x of type T by an expression.
@@ -47,18 +47,24 @@ namespace op {
     }                             \
   }
 
-UNARY_FUNCTOR(Negation, -x);
-UNARY_FUNCTOR(Square, (x * x));
-BINARY_FUNCTOR(Equal, x == y);
-BINARY_FUNCTOR(NotEqual, x != y);
-BINARY_FUNCTOR(Greater, x > y);
-BINARY_FUNCTOR(GreaterEqual, x >= y);
-BINARY_FUNCTOR(Less, x < y);
-BINARY_FUNCTOR(LessEqual, x <= y);
+/*!
+ * \brief Functors of operators, beside those of vexil::op. The operators are registered here as
+ *  well, where `exp` is the functor and not the function of C.
+ */
+namespace vexil_op {
 
-/*! \brief A functor of two elements with its operands the other way round. */
-template <typename OP>
-BINARY_FUNCTOR(Reversed, OP::Map(y, x));
+UNARY_FUNCTOR(negation, -x);
+UNARY_FUNCTOR(square, (x * x));
+BINARY_FUNCTOR(eq, x == y);
+BINARY_FUNCTOR(ne, x != y);
+BINARY_FUNCTOR(gt, x > y);
+BINARY_FUNCTOR(ge, x >= y);
+BINARY_FUNCTOR(lt, x < y);
+BINARY_FUNCTOR(le, x <= y);
+BINARY_FUNCTOR(left, x);
+BINARY_FUNCTOR(right, y);
+
+}  // namespace vexil_op
 
 /*! \brief A running average that takes in one more value. */
 struct MovingAverage {

@@ -106,10 +106,6 @@ void BinaryBroadcastBackwardUseNone(const zorbel::NodeAttrs& attrs, const OpCont
   });
 }
 
-// The derivatives of a product.
-BINARY_FUNCTOR(Left, x);
-BINARY_FUNCTOR(Right, y);
-
 /*! \brief Sums `ograd` times G of the operands, all of shape `from`, into `out`, of shape `to`. */
 template <typename G, typename DType>
 void SumChained(OpReqType req, const TBlob& out, const TShape& to, const TShape& from,
@@ -117,10 +113,10 @@ void SumChained(OpReqType req, const TBlob& out, const TShape& to, const TShape&
                 const vexil::Strided<DType>& rhs) {
   using vexil::red::sum;
   DType* const sums = ElementsInShape<DType>(out, to);
-  if constexpr (std::is_same_v<G, Left> || std::is_same_v<G, Right>) {
+  if constexpr (std::is_same_v<G, vexil_op::left> || std::is_same_v<G, vexil_op::right>) {
     // An operand would be repeated into buffers even if nothing read them.
     ReduceToAssign<sum, vexil::op::mul>(req, to, sums, from, ograd,
-                                        std::is_same_v<G, Left> ? lhs : rhs);
+                                        std::is_same_v<G, vexil_op::left> ? lhs : rhs);
   } else {
     ReduceToAssign<sum, ChainRule<G>>(req, to, sums, from, ograd, lhs, rhs);
   }

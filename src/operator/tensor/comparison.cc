@@ -3,7 +3,7 @@
 
 namespace quorvel {
 namespace op {
-namespace {
+namespace vexil_op {
 
 // Registers a comparison of arrays of one shape, with a number, and of arrays that broadcast. The
 // description of the last ends in a fixed text, which does not follow the source.
@@ -20,14 +20,13 @@ namespace {
                 " rhs), element-wise with broadcasting.\n\n\n\n"           \
                 "Defined in src/operator/tensor/elemwise_binary_broadcast_op_logic:L" #line)
 
-REGISTER_COMPARISON("equal", Equal, "==", "_Equal", "_EqualScalar", 16);
-REGISTER_COMPARISON("not_equal", NotEqual, "!=", "_Not_Equal", "_NotEqualScalar", 23);
-REGISTER_COMPARISON("greater", Greater, ">", "_Greater", "_GreaterScalar", 30);
-REGISTER_COMPARISON("greater_equal", GreaterEqual, ">=", "_Greater_Equal", "_GreaterEqualScalar",
-                    37);
-REGISTER_COMPARISON("lesser", Less, "<", "_Lesser", "_LesserScalar", 44);
-REGISTER_COMPARISON("lesser_equal", LessEqual, "<=", "_Lesser_Equal", "_LesserEqualScalar", 51);
+REGISTER_COMPARISON("equal", eq, "==", "_Equal", "_EqualScalar", 16);
+REGISTER_COMPARISON("not_equal", ne, "!=", "_Not_Equal", "_NotEqualScalar", 23);
+REGISTER_COMPARISON("greater", gt, ">", "_Greater", "_GreaterScalar", 30);
+REGISTER_COMPARISON("greater_equal", ge, ">=", "_Greater_Equal", "_GreaterEqualScalar", 37);
+REGISTER_COMPARISON("lesser", lt, "<", "_Lesser", "_LesserScalar", 44);
+REGISTER_COMPARISON("lesser_equal", le, "<=", "_Lesser_Equal", "_LesserEqualScalar", 51);
 
-}  // namespace
+}  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

@@ -3,10 +3,12 @@
 
 namespace quorvel {
 namespace op {
-namespace {
+namespace vexil_op {
 
-BINARY_FUNCTOR(DivLhsGrad, vexil::Quotient(T(1), y));
-struct DivRhsGrad {
+BINARY_FUNCTOR(rminus, y - x);
+BINARY_FUNCTOR(rdiv, vexil::Quotient(y, x));
+BINARY_FUNCTOR(div_grad, vexil::Quotient(T(1), y));
+struct div_rgrad {
   template <typename T>
   static T Map(T x, T y) {
     if constexpr (std::is_integral_v<T>) {
@@ -18,6 +20,7 @@ struct DivRhsGrad {
     }
   }
 };
+BINARY_FUNCTOR(rdiv_grad, div_rgrad::Map(y, x));
 
 // Arrays of one shape.
 
@@ -36,10 +39,10 @@ REGISTER_BINARY("_sub", vexil::op::minus)
     .set_attr<zorbel::FGradient>("FGradient", ElemwiseGradUseNone{"_backward_sub"});
 
 REGISTER_BINARY_GRAD_USE_NONE("_backward_add", vexil::op::identity, vexil::op::identity);
-REGISTER_BINARY_GRAD_USE_NONE("_backward_sub", vexil::op::identity, Negation);
+REGISTER_BINARY_GRAD_USE_NONE("_backward_sub", vexil::op::identity, negation);
 
-REGISTER_BINARY_USE_IN("_mul", vexil::op::mul, Right, Left).add_alias("_Mul");
-REGISTER_BINARY_USE_IN("_div", vexil::op::div, DivLhsGrad, DivRhsGrad).add_alias("_Div");
+REGISTER_BINARY_USE_IN("_mul", vexil::op::mul, right, left).add_alias("_Mul");
+REGISTER_BINARY_USE_IN("_div", vexil::op::div, div_grad, div_rgrad).add_alias("_Div");
 
 // An array and a number. Where the result is linear, its gradient is an ordinary operator.
 
@@ -49,13 +52,11 @@ REGISTER_BINARY_USE_IN("_div", vexil::op::div, DivLhsGrad, DivRhsGrad).add_alias
 
 REGISTER_LINEAR_SCALAR("_plus_scalar", vexil::op::plus, "_copy").add_alias("_PlusScalar");
 REGISTER_LINEAR_SCALAR("_minus_scalar", vexil::op::minus, "_copy").add_alias("_MinusScalar");
-REGISTER_LINEAR_SCALAR("_rminus_scalar", Reversed<vexil::op::minus>, "negative")
-    .add_alias("_RMinusScalar");
+REGISTER_LINEAR_SCALAR("_rminus_scalar", rminus, "negative").add_alias("_RMinusScalar");
 REGISTER_LINEAR_SCALAR("_mul_scalar", vexil::op::mul, "_mul_scalar").add_alias("_MulScalar");
 REGISTER_LINEAR_SCALAR("_div_scalar", vexil::op::div, "_div_scalar").add_alias("_DivScalar");
 
-REGISTER_BINARY_SCALAR_USE_IN("_rdiv_scalar", Reversed<vexil::op::div>, Reversed<DivRhsGrad>)
-    .add_alias("_RDivScalar");
+REGISTER_BINARY_SCALAR_USE_IN("_rdiv_scalar", rdiv, rdiv_grad).add_alias("_RDivScalar");
 
 // Arrays that broadcast. Their descriptions end in a fixed text, which does not follow the source.
 
@@ -67,16 +68,16 @@ REGISTER_BROADCAST_USE_NONE("broadcast_add", vexil::op::plus, vexil::op::identit
     .add_alias("broadcast_plus")
     .describe("Add arguments, element-wise with broadcasting." DEFINED_AT(16));
 
-REGISTER_BROADCAST_USE_NONE("broadcast_sub", vexil::op::minus, vexil::op::identity, Negation)
+REGISTER_BROADCAST_USE_NONE("broadcast_sub", vexil::op::minus, vexil::op::identity, negation)
     .add_alias("broadcast_minus")
     .describe("Substract arguments, element-wise with broadcasting." DEFINED_AT(39));
 
-REGISTER_BROADCAST_USE_IN("broadcast_mul", vexil::op::mul, Right, Left)
+REGISTER_BROADCAST_USE_IN("broadcast_mul", vexil::op::mul, right, left)
     .describe("Multiply arguments, element-wise with broadcasting." DEFINED_AT(61));
 
-REGISTER_BROADCAST_USE_IN("broadcast_div", vexil::op::div, DivLhsGrad, DivRhsGrad)
+REGISTER_BROADCAST_USE_IN("broadcast_div", vexil::op::div, div_grad, div_rgrad)
     .describe("Divide arguments, element-wise with broadcasting." DEFINED_AT(79));
 
-}  // namespace
+}  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

@@ -6,7 +6,7 @@
 
 namespace quorvel {
 namespace op {
-namespace {
+namespace vexil_op {
 
 /*!
  * \brief The derivative of log(gamma(x)).
@@ -48,7 +48,7 @@ Real Digamma(Real x) {
   return static_cast<Real>(double{std::log(x)} - 0.5 / x - series - moved) - reflected;
 }
 
-struct Gamma {
+struct gamma {
   template <typename T>
   static auto Map(T x) {
     if constexpr (std::is_integral_v<T>) {
@@ -58,7 +58,7 @@ struct Gamma {
     }
   }
 };
-struct GammaGrad {
+struct gamma_grad {
   template <typename T>
   static auto Map(T x) {
     const vexil::Real<T> value = x;
@@ -75,8 +75,8 @@ inline double LogGamma(double x) {
   int sign;
   return lgamma_r(x, &sign);
 }
-UNARY_FUNCTOR(Gammaln, LogGamma(vexil::Real<T>(x)));
-struct GammalnGrad {
+UNARY_FUNCTOR(gammaln, LogGamma(vexil::Real<T>(x)));
+struct gammaln_grad {
   template <typename T>
   static T Map(T x) {
     // Zero and the negative integers are poles.
@@ -85,12 +85,12 @@ struct GammalnGrad {
   }
 };
 
-REGISTER_UNARY_USE_IN("gamma", Gamma, GammaGrad)
+REGISTER_UNARY_USE_IN("gamma", gamma, gamma_grad)
     .describe("The gamma function (extension of the factorial function), element-wise" FROM_HERE);
 
-REGISTER_UNARY_USE_IN("gammaln", Gammaln, GammalnGrad)
+REGISTER_UNARY_USE_IN("gammaln", gammaln, gammaln_grad)
     .describe("Log of the absolute value of the gamma function, element-wise" FROM_HERE);
 
-}  // namespace
+}  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

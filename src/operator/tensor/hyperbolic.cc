@@ -3,31 +3,31 @@
 
 namespace quorvel {
 namespace op {
-namespace {
+namespace vexil_op {
 
-UNARY_FUNCTOR(Sinh, vexil::math::sinh(x));
-UNARY_FUNCTOR(Cosh, vexil::math::cosh(x));
-UNARY_FUNCTOR(Tanh, vexil::math::tanh(x));
-UNARY_FUNCTOR(Arcsinh, vexil::math::asinh(x));
-UNARY_FUNCTOR(Arccosh, vexil::math::acosh(x));
-UNARY_FUNCTOR(Arctanh, vexil::math::atanh(x));
+UNARY_FUNCTOR(sinh, vexil::math::sinh(x));
+UNARY_FUNCTOR(cosh, vexil::math::cosh(x));
+UNARY_FUNCTOR(tanh, vexil::math::tanh(x));
+UNARY_FUNCTOR(arcsinh, vexil::math::asinh(x));
+UNARY_FUNCTOR(arccosh, vexil::math::acosh(x));
+UNARY_FUNCTOR(arctanh, vexil::math::atanh(x));
 
-UNARY_FUNCTOR(TanhGrad, T(1) - x * x);  // by the output
-struct ArcsinhGrad {
+UNARY_FUNCTOR(tanh_grad, T(1) - x * x);  // by the output
+struct arcsinh_grad {
   template <typename T>
   static auto Map(T x) {
     const Stepwise<T> value = x, one = 1;
     return 1 / vexil::math::sqrt(value * value + one);
   }
 };
-struct ArccoshGrad {
+struct arccosh_grad {
   template <typename T>
   static auto Map(T x) {
     const Stepwise<T> value = x, one = 1;
     return 1 / vexil::math::sqrt(value * value - one);
   }
 };
-struct ArctanhGrad {
+struct arctanh_grad {
   template <typename T>
   static auto Map(T x) {
     const Stepwise<T> value = x;
@@ -38,30 +38,30 @@ struct ArctanhGrad {
   }
 };
 
-REGISTER_UNARY_USE_IN("sinh", Sinh, Cosh).describe(R"(Hyperbolic sine, element-wise.
+REGISTER_UNARY_USE_IN("sinh", sinh, cosh).describe(R"(Hyperbolic sine, element-wise.
 
 For example::
    sinh(x) = 0.5 * (exp(x) - exp(-x)))" DEFINED_HERE);
 
-REGISTER_UNARY_USE_IN("cosh", Cosh, Sinh).describe(R"(Hyperbolic cosine, element-wise.
+REGISTER_UNARY_USE_IN("cosh", cosh, sinh).describe(R"(Hyperbolic cosine, element-wise.
 
 For example::
    cosh(x) = 0.5 * (exp(x) + exp(-x)))" DEFINED_HERE);
 
-REGISTER_UNARY_USE_OUT("tanh", Tanh, TanhGrad).describe(R"(Hyperbolic tangent element-wise.
+REGISTER_UNARY_USE_OUT("tanh", tanh, tanh_grad).describe(R"(Hyperbolic tangent element-wise.
 
 For example::
    tanh(x) = sinh(x) / cosh(x))" DEFINED_HERE);
 
-REGISTER_UNARY_USE_IN("arcsinh", Arcsinh, ArcsinhGrad)
+REGISTER_UNARY_USE_IN("arcsinh", arcsinh, arcsinh_grad)
     .describe("Inverse hyperbolic sine, element-wise." DEFINED_HERE);
 
-REGISTER_UNARY_USE_IN("arccosh", Arccosh, ArccoshGrad)
+REGISTER_UNARY_USE_IN("arccosh", arccosh, arccosh_grad)
     .describe("Inverse hyperbolic cosine, element-wise." DEFINED_HERE);
 
-REGISTER_UNARY_USE_IN("arctanh", Arctanh, ArctanhGrad)
+REGISTER_UNARY_USE_IN("arctanh", arctanh, arctanh_grad)
     .describe("Inverse hyperbolic tangent, element-wise." DEFINED_HERE);
 
-}  // namespace
+}  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

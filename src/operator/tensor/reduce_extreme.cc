@@ -19,7 +19,7 @@ void ExtremeBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const
                      const Requests& req, const Blobs& outputs) {
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     const ReduceGradArrays<decltype(type)> arrays(attrs, inputs, outputs);
-    arrays.template Propagate<Equal>(req[0], arrays.out);
+    arrays.template Propagate<vexil_op::eq>(req[0], arrays.out);
   });
 }
 

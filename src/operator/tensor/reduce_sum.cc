@@ -120,8 +120,8 @@ template <typename T>
 void L2Norm(OpReqType req, const TBlob& out, const TBlob& in) {
   if (req == kNullOp) return;
   T squares;
-  ReduceToAssign<sum, Square>(kWriteTo, {1, 1}, &squares, {1, vexil::ToDimension(in.Size())},
-                              in.dptr<T>());
+  ReduceToAssign<sum, vexil_op::square>(kWriteTo, {1, 1}, &squares,
+                                        {1, vexil::ToDimension(in.Size())}, in.dptr<T>());
   Elementwise<vexil::op::identity, T>(req, out, std::sqrt(squares));
 }
 

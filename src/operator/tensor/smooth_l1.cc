@@ -3,10 +3,10 @@
 
 namespace quorvel {
 namespace op {
-namespace {
+namespace vexil_op {
 
 // The two meet at 1 / sigma^2, a square that is formed in the element type.
-struct SmoothL1 {
+struct smooth_l1_loss {
   template <typename T>
   static auto Map(T element, T sigma) {
     using S = Stepwise<T>;
@@ -14,7 +14,7 @@ struct SmoothL1 {
     return x > bend ? x - offset : x < -bend ? -x - offset : S(0.5) * x * x * square;
   }
 };
-struct SmoothL1Grad {
+struct smooth_l1_gradient {
   template <typename T>
   static T Map(T x, T sigma) {
     const T square = sigma * sigma;
@@ -24,16 +24,16 @@ struct SmoothL1Grad {
 };
 
 // The description ends in a fixed text, which does not follow the source.
-REGISTER_BINARY_SCALAR("smooth_l1", SmoothL1)
+REGISTER_BINARY_SCALAR("smooth_l1", smooth_l1_loss)
     .set_attr<zorbel::FGradient>("FGradient", ElemwiseGradUseIn{"_backward_smooth_l1"})
     .describe(
         "Calculate Smooth L1 Loss(lhs, scalar)\n\n"
         "From:src/operator/tensor/elemwise_binary_scalar_op_extended:63");
 
 REGISTER_BINARY_COMPUTE("_backward_smooth_l1", (ElemwiseShape<2, 1>),
-                        BinaryScalarBackward<SmoothL1Grad>)
+                        BinaryScalarBackward<smooth_l1_gradient>)
     .set_attr_parse_fn(ParseScalar);
 
-}  // namespace
+}  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel
