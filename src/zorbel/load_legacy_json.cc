@@ -39,7 +39,8 @@ bool IsHidden(const std::string& name) {
  * \brief Where a setting belongs today.
  *
  * "lr_mult" is now "__lr_mult__". "weight_lr_mult" on an operator's node stood for the "lr_mult" of
- * the variable that is its input "weight". What cannot be placed keeps its name.
+ * the variable that is its input "weight". What has no such place becomes "__weight_lr_mult__",
+ * which every parser of the node skips.
  */
 std::string& PlaceOfHidden(Node* node, const std::string& name) {
   for (std::string_view key : kHiddenKeys) {
@@ -53,7 +54,7 @@ std::string& PlaceOfHidden(Node* node, const std::string& name) {
     }
     break;
   }
-  return node->attrs.dict[name];
+  return node->attrs.dict[node->is_variable() ? name : HiddenAttr(name)];
 }
 
 /*! \brief Parses a node's parameters, which older versions mixed with settings. */

@@ -2,6 +2,7 @@
 #include <zorbel/pass.h>
 #include <zorbel/pass_functions.h>
 
+#include "executor/bind.h"
 #include "testing.h"
 #include "zorbel/bridge.h"
 
@@ -49,7 +50,7 @@ TEST(LoadLegacyJSON, MovesSettingsToWhereTheyBelong) {
   const NodePtr scale = graph.outputs[0].node;
   EXPECT_THAT(scale->attrs.dict,
               UnorderedElementsAre(Pair("factor", "2"), Pair("__ctx_group__", "dev1"),
-                                   Pair("bias_lr_mult", "4"), Pair("_lr_mult", "5"),
+                                   Pair("__bias_lr_mult__", "4"), Pair("___lr_mult__", "5"),
                                    Pair("__wd_mult__", "6")));
   EXPECT_THAT(scale->inputs[0].node->attrs.dict, ElementsAre(Pair("__wd_mult__", "3")));
   EXPECT_THAT(scale->inputs[1].node->attrs.dict, ElementsAre(Pair("__lr_mult__", "0.5")));
@@ -58,7 +59,7 @@ TEST(LoadLegacyJSON, MovesSettingsToWhereTheyBelong) {
 }
 
 TEST(LoadLegacyJSON, LoadsItsOwnResultsOfEveryVersion) {
-  // The weight is computed, so the setting stays where no parameter of that name exists.
+  // The weight is computed, so the setting has no place.
   const std::string nodes = kData + R"({"op": "null", "name": "state", "inputs": []}, )" +
                             R"({"op": "exp", "name": "w", "inputs": [[0, 0]]}, )" +
                             Scale(R"("weight_lr_mult": "2")", "[0, 0], [2, 0], [1, 0]");
@@ -67,7 +68,7 @@ TEST(LoadLegacyJSON, LoadsItsOwnResultsOfEveryVersion) {
     Graph graph = Load(nodes, 4, version);
     for (int i = 0; i < 2; ++i) {
       const NodePtr scale = graph.outputs[0].node;
-      EXPECT_THAT(scale->attrs.dict, ElementsAre(Pair("weight_lr_mult", "2")));
+      EXPECT_THAT(scale->attrs.dict, ElementsAre(Pair("__weight_lr_mult__", "2")));
       EXPECT_EQ(op::OpPropGetOpProperty(scale->attrs).GetParams().at("factor"), "1");
       Graph saved;
       saved.outputs = graph.outputs;
@@ -76,6 +77,18 @@ TEST(LoadLegacyJSON, LoadsItsOwnResultsOfEveryVersion) {
       graph = zorbel::ApplyPass(std::move(saved), "LoadLegacyJSON");
     }
   }
+}
+
+TEST(LoadLegacyJSON, KeepsSettingsFromEveryParserOfTheNode) {
+  const Graph graph = Load(kData + R"({"op": "exp", "name": "e", "inputs": [[0, 0]]},
+                                      {"op": "clip", "name": "c", "inputs": [[1, 0]],
+                                       "attr": {"a_min": "0", "a_max": "0.5", "data_lr_mult": "2"}})",
+                           3);
+  zorbel::Symbol symbol{graph.outputs};
+  symbol.SetAttrs({{"a_max", "2"}});
+  const Bound net(symbol, {{"x", MakeArray({1}, {0})}});
+  net.Train();
+  EXPECT_THAT(Read(net.gradients.at("x")), ElementsAre(1));
 }
 
 TEST(LoadLegacyJSON, HasOperatorsTellHowTheirInputsStart) {
@@ -97,7 +110,7 @@ TEST(LoadLegacyJSON, DropsTheAxisThatUsedToMeanNone) {
   for (const auto& c : cases) {
     SCOPED_TRACE(c.op + " " + c.axis + " " + c.version);
     Graph graph = Load(kData + R"({"op": ")" + c.op + R"(", "name": "a", "attr": {"axis": ")" +
-                           c.axis + R"("}, "inputs": [[0, 0]]})",
+                           c.axis + R"(", "old_lr_mult": "1"}, "inputs": [[0, 0]]})",
                        2, c.version);
     EXPECT_EQ(graph.outputs[0].node->attrs.dict.count("axis"), c.shape != TShape{1u} ? 1u : 0u);
     graph = zorbel::pass::InferShape(std::move(graph), {{2, 3}});
