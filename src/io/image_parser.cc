@@ -130,7 +130,8 @@ cv::Mat ImageRecordIOParser::Decode(const ImageRecordIO& rec) const {
   const int flag = channels == 1   ? cv::IMREAD_GRAYSCALE
                    : channels == 3 ? cv::IMREAD_COLOR
                                    : cv::IMREAD_UNCHANGED;
-  const cv::Mat res = DecodeImage(rec.content, rec.content_size, flag);
+  const cv::Mat res = DecodeImage(rec.content, rec.content_size, flag,
+                                  "The image with index " + std::to_string(rec.header.id[0]));
   CHECK(!res.empty()) << InvalidImage(rec) << "It is cut, too large or no image at all";
   if (channels == 4) {
     CHECK_EQ(res.channels(), 4) << InvalidImage(rec) << "Expected 4 channels, got "

@@ -1,5 +1,6 @@
 #include "ndarray/decode.h"
 
+#include <kestro/logging.h>
 #include <kestro/process.h>
 
 #include <climits>
@@ -61,11 +62,13 @@ bool StartsFrame(uint8_t marker) {
 }
 bool StartsScan(uint8_t marker) { return marker == 0xDA; }
 
-/*! \brief OpenCV takes a JPEG file that ends among its pixels for whole, and makes up the rest. */
-bool IsCutJpeg(std::string_view file) {
+constexpr char kEndMarker[] = "\xFF\xD9";
+
+/*! \brief Whether a JPEG file ends among or right behind its pixels. */
+bool LacksEndMarker(std::string_view file) {
   if (!HasAt(file, 0, "\xFF\xD8")) return false;
   const size_t scan = FindSegment(file, StartsScan);
-  return scan != kNotFound && file.substr(scan).rfind("\xFF\xD9") == kNotFound;
+  return scan != kNotFound && file.substr(scan).rfind(kEndMarker) == kNotFound;
 }
 
 cv::Mat HighBytes(const cv::Mat& wide) {
@@ -79,14 +82,22 @@ cv::Mat HighBytes(const cv::Mat& wide) {
 
 }  // namespace
 
-cv::Mat DecodeImage(const void* file, size_t size, int flag) {
-  if (size == 0 || size > INT_MAX || IsCutJpeg({static_cast<const char*>(file), size})) return {};
+cv::Mat DecodeImage(const void* data, size_t size, int flag, const std::string& name) {
   const std::shared_lock<std::shared_mutex> using_codecs(codecs_in_use, std::try_to_lock);
   if (!using_codecs) return {};
+  std::string_view file(static_cast<const char*>(data), size);
+  std::string completed;
+  if (LacksEndMarker(file)) {
+    LOG(WARNING) << name << " lacks its end marker and may be cut";
+    // Without it, OpenCV leaves the last rows undecoded.
+    file = completed.append(file).append(kEndMarker);
+  }
+  if (file.empty() || file.size() > INT_MAX) return {};
   cv::Mat image;
   try {
-    image = cv::imdecode(cv::Mat(1, static_cast<int>(size), CV_8U, const_cast<void*>(file)),
-                         flag | cv::IMREAD_IGNORE_ORIENTATION);
+    image = cv::imdecode(
+        cv::Mat(1, static_cast<int>(file.size()), CV_8U, const_cast<char*>(file.data())),
+        flag | cv::IMREAD_IGNORE_ORIENTATION);
   } catch (const cv::Exception&) {
     return {};
   }

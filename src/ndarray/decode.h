@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <opencv2/core.hpp>
 #include <optional>
+#include <string>
 
 namespace quorvel {
 
@@ -14,12 +15,13 @@ constexpr int64_t kMaxPixels = int64_t{1} << 30;
 
 /*!
  * \brief The pixels of an image file as bytes, colours in the order blue, green, red; an empty
- *  matrix if the file is no whole image.
+ *  matrix if there are none. Of a JPEG file that is cut, they are what it still has.
  *
  * Of 16-bit samples the high bytes count. A photograph is never turned by its orientation tag.
  * \param flag one of cv::ImreadModes.
+ * \param name what a warning calls the image.
  */
-cv::Mat DecodeImage(const void* file, size_t size, int flag);
+cv::Mat DecodeImage(const void* file, size_t size, int flag, const std::string& name = "An image");
 
 struct ImageSize {
   uint32_t height;

@@ -47,7 +47,7 @@ TEST(CvImdecode, GivesRowsOfPixels) {
 TEST(CvImdecode, GivesNoPixelsThatTheFileLacks) {
   const std::string png = Encode(".png", Noise(40, 40)), jpeg = Encode(".jpg", Noise(40, 40));
   const std::string no_rows = std::string(png).replace(20, 4, 4, '\0');
-  for (const std::string& bad : {png.substr(0, 30), jpeg.substr(0, jpeg.size() / 2), no_rows}) {
+  for (const std::string& bad : {png.substr(0, 30), png.substr(0, png.size() - 9), no_rows}) {
     EXPECT_FAILS(QVNDArrayWaitToRead(Decode(bad)), "Failed to decode image");
   }
   EXPECT_FAILS(QVNDArrayWaitToRead(Decode(png, {{"flag", "2"}})), "(40,40,1) vs. (40,40,3)");
@@ -60,8 +60,9 @@ TEST(CvImdecode, GivesNoPixelsThatTheFileLacks) {
   EXPECT_FAILS(InvokeInto("_cvimdecode", {Array({1}, {1})}, Array()), "needs to be uint8 buffer");
 }
 
-TEST(CvImdecode, TellsWholePhotographsFromCutOnes) {
+TEST(CvImdecode, ShowsWhatPhotographsWithoutTheirEndHave) {
   const std::string jpeg = Encode(".jpg", Noise(40, 40)), small = Encode(".jpg", Noise(1, 1));
+  const Bytes pixels = Decode(jpeg).values<uint8_t>();
   const size_t length = small.size() + 2;
   const std::string thumbnail =
       std::string{'\xFF', '\xED', char(length >> 8), char(length)} + small;
@@ -73,8 +74,12 @@ TEST(CvImdecode, TellsWholePhotographsFromCutOnes) {
   for (const std::string& file :
        {std::string(progressive.begin(), progressive.end()), jpeg + "trailer",
         behind_header(thumbnail), behind_header("\xFF\xFF"), behind_header("stray")}) {
-    EXPECT_EQ(Decode(file).values<uint8_t>(), Decode(jpeg).values<uint8_t>());
-    EXPECT_FAILS(QVNDArrayWaitToRead(Decode(file.substr(0, file.size() - 50))), "Failed to decode");
+    EXPECT_EQ(Decode(file).values<uint8_t>(), pixels);
+    const size_t end = file.rfind("\xFF\xD9");
+    EXPECT_EQ(Decode(file.substr(0, end)).values<uint8_t>(), pixels);
+    const Bytes cut = Decode(file.substr(0, end - 50)).values<uint8_t>();
+    EXPECT_NE(cut, pixels);
+    EXPECT_TRUE(std::equal(pixels.begin(), pixels.begin() + 15 * 40 * 3, cut.begin()));
   }
 }
 

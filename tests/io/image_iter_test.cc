@@ -14,6 +14,7 @@ namespace {
 
 using kestro::parameter::KeyValues;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using Iterator = std::unique_ptr<IIterator<DataBatch>>;
 using Ids = std::vector<uint64_t>;
 using Floats = std::vector<float>;
@@ -188,7 +189,6 @@ TEST_F(ImageRecords, FailAtTheBatchOfTheFirstBadOne) {
        "content_size >= sizeof(float)*header.flag"},
       {ImageRecord(77, ""), {}, "Invalid image with index 77"},
       {ImageRecord(77, good.substr(0, good.size() / 2)), {{"resize", "8"}}, "index 77. It is cut"},
-      {ImageRecord(77, jpeg.substr(0, jpeg.size() - 50)), {}, "index 77. It is cut"},
       {ImageRecord(77, huge), {}, "index 77. It is cut, too large"},
       {ImageRecord(77, jpeg), {{"data_shape", "(4,1,2)"}}, "index 77. Expected 4 channels, got 3"},
       {ImageRecord(77, TwoPixels()), {{"data_shape", "(3,2,2)"}}, "smaller than input shape"},
@@ -213,6 +213,18 @@ TEST_F(ImageRecords, FailAtTheBatchOfTheFirstBadOne) {
       EXPECT_ERROR(iter->Next(), c.error);
       iter->BeforeFirst();
     }
+  }
+}
+
+TEST_F(ImageRecords, GoOnBehindAPhotographWithoutItsEnd) {
+  const std::string jpeg = Encode(".jpg", Noise(40, 40));
+  std::vector<std::string> records = Records(5, jpeg);
+  records[3] = ImageRecord(3, jpeg.substr(0, jpeg.size() - 2));
+  Write(records);
+  for (const char* name : {kBytes, kFloats}) {
+    ::testing::internal::CaptureStderr();
+    EXPECT_EQ(Pass(Open(name)), Count(5));
+    EXPECT_THAT(::testing::internal::GetCapturedStderr(), HasSubstr("index 3 lacks its end"));
   }
 }
 
