@@ -12,6 +12,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <sstream>
 
 #include "c_api/c_api_common.h"
 #include "executor/operator_call.h"
@@ -62,6 +63,13 @@ Context ChooseContext(const Call& call) {
   return ctx.dev_type == Context::kCPUPinned ? Context() : ctx;
 }
 
+/*! \brief The shapes of arrays, for messages. */
+std::string ShapesOf(const std::vector<NDArray>& arrays) {
+  std::ostringstream os;
+  for (const NDArray& array : arrays) os << ' ' << array.shape();
+  return os.str();
+}
+
 /*! \brief Infers the outputs, makes those that are missing and checks those that are given. */
 void InferOutputs(Call* call, Inferred* arguments, Inferred* outputs) {
   static const auto& infershape = Op::GetAttr<zorbel::FInferShape>("FInferShape");
@@ -78,7 +86,9 @@ void InferOutputs(Call* call, Inferred* arguments, Inferred* outputs) {
   for (const NDArray& input : call->inputs) in_shapes.push_back(input.shape());
   for (const NDArray& output : ndoutputs) out_shapes.push_back(output.shape());
   CHECK(infershape.count(op)) << "Operator " << op->name << " is missing FInferShape attribute";
-  CHECK(infershape[op](attrs, &in_shapes, &out_shapes));
+  CHECK(infershape[op](attrs, &in_shapes, &out_shapes))
+      << "Operator " << op->name << " cannot tell all shapes from its inputs"
+      << ShapesOf(call->inputs) << ", where 0 counts as unknown";
   CHECK_EQ(out_shapes.size(), infered_num_outputs);
   for (size_t i = 0; i < call->inputs.size(); ++i) {
     CHECK_EQ(call->inputs[i].shape(), in_shapes[i])
@@ -92,7 +102,8 @@ void InferOutputs(Call* call, Inferred* arguments, Inferred* outputs) {
   for (const NDArray& input : call->inputs) in_types.push_back(input.dtype());
   for (const NDArray& output : ndoutputs) out_types.push_back(output.dtype());
   CHECK(infertype.count(op)) << "Operator " << op->name << " is missing FInferType attribute";
-  CHECK(infertype[op](attrs, &in_types, &out_types));
+  CHECK(infertype[op](attrs, &in_types, &out_types))
+      << "Operator " << op->name << " cannot tell all element types from its inputs";
   CHECK_EQ(out_types.size(), infered_num_outputs);
 
   for (size_t i = 0; i < infered_num_outputs; ++i) {

@@ -20,7 +20,7 @@ TEST(Invoke, FillsAnOutputWithoutMemory) {
 
 TEST(Invoke, RefusesWhatDoesNotFitAndLeavesTheOutputsAlone) {
   const Array x({3}, {1, 2, 3}), none, output({2}, {7, 8});
-  const Array wide({3}, std::vector<double>{1, 2, 3});
+  const Array wide({3}, std::vector<double>{1, 2, 3}), empty({0, 3}, {});
   const struct {
     const char* op;
     std::vector<QVNDArrayHandle> inputs;
@@ -37,6 +37,7 @@ TEST(Invoke, RefusesWhatDoesNotFitAndLeavesTheOutputsAlone) {
     EXPECT_FAILS(InvokeInto(c.op, c.inputs, output), c.message);
     EXPECT_THAT(output.values(), ElementsAre(7, 8));
   }
+  EXPECT_FAILS(InvokeInto("exp", {empty}, none), "exp cannot tell all shapes from its inputs (0,3)");
 }
 
 TEST(Invoke, ReadsACopyOfAnInputThatTheOutputOverlaps) {
