@@ -334,9 +334,12 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  * and "_rpower_scalar" have the number on the left.
  *
  * Choosing. "softmax" turns the values along `axis` (the last one) into probabilities,
- * "log_softmax" into their logarithms. "pick" takes data and an int32 array of indices, and gives
- * the value that each index names along `axis`. "argmax_channel" gives the indices of the largest
- * values along axis 1.
+ * "log_softmax" into their logarithms. "pick" takes data and indices, and gives the value that each
+ * index names along `axis`. "argmax_channel" gives the indices of the largest values along axis 1.
+ *
+ * Indices. "pick", "batch_take" and "one_hot" take them as int32, "take" and "Embedding" in the type
+ * of the table. Those that an operator gives, such as "argmax", have the type of its data; "Cast"
+ * turns them into another.
  *
  * Optimizers. Their output is the new weight; give the weight's own array for it. The states behind
  * the gradient begin with 0, and each step writes them. `clip` limits a value to +-clip_gradient
@@ -515,7 +518,9 @@ int QVSymbolCreateGroup(uint32_t num_symbols, const QVSymbolHandle* symbols, QVS
  *               the operator and the input ("fc1_weight").
  * \param name The name to give to the operator; may be null.
  * \param num_args Number of symbols to connect.
- * \param keys Names of the inputs they go to, or null to connect them in order.
+ * \param keys Names of the inputs they go to, or null to connect them in order. An input that is
+ *             documented as "src" has the name "data", "anchors" is "anchor", and "cls_score" is
+ *             "cls_prob".
  * \param args The symbols to connect.
  */
 int QVSymbolCompose(QVSymbolHandle symbol, const char* name, uint32_t num_args,
@@ -557,7 +562,7 @@ int QVSymbolListArguments(QVSymbolHandle symbol, uint32_t* out_size, const char*
 
 /*!
  * \brief Lists the auxiliary states: variables that operators update themselves, such as the moving
- *        averages of BatchNorm.
+ *        averages that BatchNorm updates in the backward pass.
  * \param symbol The symbol.
  * \param out_size Receives their number.
  * \param out_str_array Receives their names, in the order in which arrays are bound.
@@ -802,13 +807,14 @@ int QVExecutorFree(QVExecutorHandle executor);
 /*!
  * \brief Computes the outputs.
  * \param executor The executor.
- * \param is_train Not 0 when training: operators such as Dropout then behave differently, and
- *                 QVExecutorBackward() may follow.
+ * \param is_train Not 0 when training: operators such as Dropout and BatchNorm then behave
+ *                 differently.
  */
 int QVExecutorForward(QVExecutorHandle executor, int is_train);
 
 /*!
- * \brief Computes the gradients, after QVExecutorForward().
+ * \brief Computes the gradients of what the latest QVExecutorForward() has computed. If that was
+ *        not told to train, the moving averages of BatchNorm are constants and stay as they are.
  * \param executor The executor.
  * \param head_count Number of head gradients; 0 if every output is a loss.
  * \param head_grads The gradients with respect to the outputs, in order. An output that is a loss

@@ -58,7 +58,9 @@ const char* QVGetLastError(void);
  * \param device_type 1, the CPU.
  * \param device_id Number of the device; a negative one counts as 0.
  * \param input_count Number of inputs.
- * \param input_keys Their names.
+ * \param input_keys Their names. A parameter whose shape does not follow from those of the inputs,
+ *                   such as "scale" in broadcast_mul(data, scale), is listed among them, unless its
+ *                   variable has the attribute "__shape__".
  * \param input_shape_offsets `input_count` + 1 offsets into `input_shape_dims`, beginning with 0:
  *                            the dimensions of input i stand from offset i up to offset i + 1.
  * \param input_shape_dims The dimensions of all inputs, one after the other.
