@@ -27,7 +27,7 @@ void GraphExecutor::Backward(const std::vector<NDArray>& head_grads) {
         << "head_gradient is required in calling backward.";
     CopyFromTo(head_grads[i], &head_grad_arrays_[i]);
   }
-  RunOps(true, forward_node_count_, op_nodes_.size());
+  RunOps(is_train_, forward_node_count_, op_nodes_.size());
 }
 
 void GraphExecutor::Print(std::ostream& os) const {
@@ -44,6 +44,7 @@ void GraphExecutor::SetMonitorCallback(const MonitorCallback& callback) {
 }
 
 void GraphExecutor::RunOps(bool is_train, size_t begin, size_t end) {
+  is_train_ = is_train;
   SetTraining(is_train, begin, end);
   Engine* engine = Engine::Get();
   for (size_t n = begin; n < end; ++n) {

@@ -75,6 +75,8 @@ class GraphExecutor : public Executor {
 
   zorbel::Graph graph_;
   size_t forward_node_count_ = 0;
+  /*! \brief Whether the latest forward pass was one of training, which a backward pass follows. */
+  bool is_train_ = false;
   std::vector<OpNode> op_nodes_;
   /*! \brief For each node the segment that starts there; most have none. */
   std::vector<Segment> segments_;

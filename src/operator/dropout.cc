@@ -43,6 +43,9 @@ class DropoutOp : public Operator {
   void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
                 const Blobs& out_data, const Requests& req, const Blobs& in_grad,
                 const Blobs& aux_states) override {
+    if (!ctx.is_train) {
+      return Elementwise<vexil::op::identity, DType>(req[0], in_grad[0], out_grad[0]);
+    }
     Elementwise<vexil::op::mul, DType>(req[0], in_grad[0], out_grad[0], out_data[1]);
   }
 

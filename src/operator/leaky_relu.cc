@@ -72,14 +72,11 @@ class LeakyReLUOp : public Operator {
             vexil::Broadcast(in_data[1].dptr<float>(), TShape{1, shape[1], 1}, shape));
       }
       case kRReLU: {
-        const float lower = param_.lower_bound, upper = param_.upper_bound;
-        if (!ctx.is_train) {
-          return Elementwise<Leaky, float>(req[0], out, data, (lower + upper) * 0.5f);
-        }
+        if (!ctx.is_train) return Elementwise<Leaky, float>(req[0], out, data, MeanSlope());
         const TBlob& slopes = out_data[1];
         const auto samples = ctx.requested[0].get_random()->uniform(slopes.shape_.FlatTo2D());
         vexil::Map<ScaleAndShift>(false, slopes.Size(), slopes.dptr<float>(), samples.dptr_,
-                                  upper - lower, lower);
+                                  param_.upper_bound - param_.lower_bound, param_.lower_bound);
         return Elementwise<Leaky, float>(req[0], out, data, slopes);
       }
       case kELU:
@@ -111,6 +108,10 @@ class LeakyReLUOp : public Operator {
         return;
       }
       case kRReLU:
+        if (!ctx.is_train) {
+          return Elementwise<ChainRule<LeakyGrad>, float>(req[0], data_grad, grad, out,
+                                                          MeanSlope());
+        }
         return Elementwise<ChainRule<LeakyGrad>, float>(req[0], data_grad, grad, out, out_data[1]);
       case kELU:
         return Elementwise<ChainRule<ExponentialGrad>, float>(req[0], data_grad, grad, out,
@@ -119,6 +120,8 @@ class LeakyReLUOp : public Operator {
   }
 
  private:
+  /*! \brief The random slope of "rrelu" outside training. */
+  float MeanSlope() const { return (param_.lower_bound + param_.upper_bound) * 0.5f; }
   /*! \brief The shape (samples, channels, elements of a channel). */
   static TShape WithChannels(const TShape& shape) {
     return {shape[0], shape[1], vexil::ToDimension(shape.ProdShape(2, shape.ndim()))};

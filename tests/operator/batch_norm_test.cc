@@ -97,24 +97,30 @@ TEST(BatchNorm, RefusesBadInputBeforeItRuns) {
 }
 
 TEST(BatchNorm, KeepsMovingStatistics) {
-  const Bound bound(BatchNorm({{"output_mean_var", "1"}}),
-                    {{"data", MakeArray({4, 1}, {1, 2, 3, 4}, vexil::kFloat32)},
-                     {"moving_mean", MakeArray({1}, {0}, vexil::kFloat32)},
-                     {"moving_var", MakeArray({1}, {1}, vexil::kFloat32)}});
-  const auto expect = [&](const std::vector<NDArray>& arrays, double mean, double var) {
-    EXPECT_THAT(Read(arrays[0]), ElementsAre(DoubleNear(mean, 1e-6)));
-    EXPECT_THAT(Read(arrays[1]), ElementsAre(DoubleNear(var, 1e-6)));
-  };
-  const std::vector<NDArray> states = {bound.inputs.at("moving_mean"),
-                                       bound.inputs.at("moving_var")};
-  const std::vector<NDArray>& outputs = bound.executor->outputs();
-  bound.Train();
-  expect({outputs[1], outputs[2]}, 2.5, 1.25);
-  expect(states, 0.25, 1.025);
-  EXPECT_THAT(Read(bound.inputs.at("gamma")), ElementsAre(1));
-  bound.executor->Forward(false);
-  expect({outputs[1], outputs[2]}, 0.25, 1.025);
-  expect(states, 0.25, 1.025);
+  for (const char* mirrored : {"0", "1"}) {
+    const Environment environment("QUORVEL_BACKWARD_DO_MIRROR", mirrored);
+    const Bound bound(BatchNorm({{"output_mean_var", "1"}}),
+                      {{"data", MakeArray({4, 1}, {1, 2, 3, 4}, vexil::kFloat32)},
+                       {"moving_mean", MakeArray({1}, {0}, vexil::kFloat32)},
+                       {"moving_var", MakeArray({1}, {1}, vexil::kFloat32)}});
+    const auto expect = [&](const std::vector<NDArray>& arrays, double mean, double var) {
+      EXPECT_THAT(Read(arrays[0]), ElementsAre(DoubleNear(mean, 1e-6)));
+      EXPECT_THAT(Read(arrays[1]), ElementsAre(DoubleNear(var, 1e-6)));
+    };
+    const std::vector<NDArray> states = {bound.inputs.at("moving_mean"),
+                                         bound.inputs.at("moving_var")};
+    const std::vector<NDArray>& outputs = bound.executor->outputs();
+    bound.Train();
+    expect({outputs[1], outputs[2]}, 2.5, 1.25);
+    expect(states, 0.25, 1.025);
+    EXPECT_THAT(Read(bound.inputs.at("gamma")), ElementsAre(1));
+
+    bound.executor->Forward(false);
+    expect({outputs[1], outputs[2]}, 0.25, 1.025);
+    bound.executor->Backward({MakeArray({4, 1}, {1}, vexil::kFloat32), outputs[1], outputs[2]});
+    expect(states, 0.25, 1.025);
+    EXPECT_NEAR(Read(bound.gradients.at("data"))[0], 1 / std::sqrt(1.026), 1e-6);
+  }
 }
 
 TEST(BatchNorm, SaysHowItsStatesStart) {

@@ -2,6 +2,7 @@
 
 #include <memory>
 
+#include "executor/bind.h"
 #include "operator/check_operators.h"
 #include "testing.h"
 
@@ -11,6 +12,14 @@ TEST(Dropout, KeepsEverythingOutsideTraining) {
       {"Dropout", "p=1", {"1 2 3"}, {"1 2 3"}, GradientIs({"0 0 0"})},
       {"Dropout", "p=1.5", {"1 2 3"}, Fails("exceed bound [0,1]")},
   });
+
+  using namespace quorvel;
+  const Bound bound(Apply("Dropout", {zorbel::Symbol::CreateVariable("x")}),
+                    {{"x", MakeArray({100}, {1})}});
+  bound.Train();
+  bound.executor->Forward(false);
+  bound.executor->Backward({MakeArray({100}, {2})});
+  EXPECT_THAT(Read(bound.gradients.at("x")), testing::Each(2));
 }
 
 TEST(Dropout, ScalesWhatItKeepsInTraining) {

@@ -37,6 +37,10 @@ TEST(LeakyReLU, DrawsASlopeForEachElementInTraining) {
   }
   EXPECT_NEAR(sum / 1000, 0.375, 0.02);
   EXPECT_NE(slopes[0], slopes[1]);
+
+  bound.executor->Forward(false);
+  bound.executor->Backward({MakeArray({10, 100}, {1}, vexil::kFloat32)});
+  EXPECT_THAT(Read(bound.gradients.at("x")), testing::Each(0.375));
 }
 
 TEST(LeakyReLU, SumsNothingForNoSamples) {
