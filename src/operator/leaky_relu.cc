@@ -166,7 +166,7 @@ class LeakyReLUProp
                                              const std::vector<int>& out_data) const override {
     switch (param_.act_type) {
       case kPReLU:
-        return {out_grad[0], in_data[0], in_data[1]};
+        return {out_grad[0], out_data[0], in_data[0], in_data[1]};
       case kRReLU:
         return {out_grad[0], out_data[1], out_data[0]};
       default:

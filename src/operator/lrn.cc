@@ -73,7 +73,7 @@ class LRNProp : public LayerProperty<LRNProp, LRNParam> {
   std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
                                              const std::vector<int>& in_data,
                                              const std::vector<int>& out_data) const override {
-    return {out_grad[0], in_data[0], out_data[1]};
+    return {out_grad[0], in_data[0], out_data[1], out_data[0]};
   }
 
   Operator* Make(const Shapes& in_shape, int dtype) const {

@@ -124,6 +124,26 @@ TEST(OperatorProperty, SelectsWhatBackwardReads) {
   EXPECT_ERROR(layer.BackwardInputs(grad, in, out), "a backward dependency that does not exist");
 }
 
+/*! \brief Saved graphs hold these lists, so they stay as they are. */
+TEST(OperatorProperty, KeepsWhatSavedGradientsRead) {
+  const struct {
+    const char *name, *params;
+    std::vector<std::string> read;
+  } cases[] = {
+      {"BatchNorm", "", {"grad0", "out1", "out2", "in0", "in1"}},
+      {"BilinearSampler", "", {"grad0", "in0", "out1", "in1"}},
+      {"LRN", "nsize=1", {"grad0", "in0", "out1", "out0"}},
+      {"LeakyReLU", "act_type=prelu", {"grad0", "out0", "in0", "in1"}},
+      {"LeakyReLU", "act_type=rrelu", {"grad0", "out1", "out0"}},
+      {"SoftmaxOutput", "out_grad=1", {"in1", "out0", "grad0"}},
+  };
+  for (const auto& c : cases) {
+    const std::vector<std::string> grad = {"grad0"}, in = {"in0", "in1", "in2"},
+                                   out = {"out0", "out1", "out2"};
+    EXPECT_EQ(MakeLayer(c.name, c.params)->BackwardInputs(grad, in, out), c.read) << c.name;
+  }
+}
+
 TEST(OperatorPropertyReg, KnowsLayersByTheNameTheyGiveThemselves) {
   OperatorPropertyReg entry;
   entry.name = "TestPlane";
