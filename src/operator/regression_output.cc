@@ -81,9 +81,11 @@ class RegressionOutputProp
     TShape& label = in_shape->at(kLabel);
     if (data.ndim() == 0) return false;
     const bool is_column = data.ndim() == 2 && data[1] == 1;
-    MergeShape(&label, is_column && label.ndim() != 2 ? TShape{data[0]} : data);
-    const bool fits = !shape_is_none(label) && label[0] == data[0] && label.Size() == data.Size();
-    if (!fits && !shape_is_none(data)) AssignShape(in_shape, kLabel, data);
+    const bool merged = MergeShape(&label, is_column && label.ndim() != 2 ? TShape{data[0]} : data);
+    if (!merged && label[0] == 0) label[0] = data[0];
+    const bool fits = label[0] == data[0] && label.Size() == data.Size();
+    // What the label still lacks may follow from other nodes.
+    if (!fits && !shape_is_none(label) && !shape_is_none(data)) AssignShape(in_shape, kLabel, data);
     out_shape->assign(1, data);
     return true;
   }

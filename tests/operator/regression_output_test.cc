@@ -41,9 +41,10 @@ TEST(RegressionOutput, FindsOutTheShapeOfItsLabel) {
   const struct {
     TShape data, label, inferred;
   } cases[] = {
-      {{8, 5}, {}, {8, 5}},     {{8, 1}, {}, {8}},        {{8, 5}, {0, 5}, {8, 5}},
-      {{8, 1}, {0}, {8}},       {{8, 1}, {0, 1}, {8, 1}}, {{8, 5}, {8, 5, 1}, {8, 5, 1}},
-      {{0, 5}, {8, 5}, {8, 5}}, {{0, 5}, {}, {0, 5}},
+      {{8, 5}, {}, {8, 5}},        {{8, 1}, {}, {8}},        {{8, 5}, {0, 5}, {8, 5}},
+      {{8, 1}, {0}, {8}},          {{8, 1}, {0, 1}, {8, 1}}, {{8, 5}, {8, 5, 1}, {8, 5, 1}},
+      {{0, 5}, {8, 5}, {8, 5}},    {{0, 5}, {}, {0, 5}},     {{4, 5, 3}, {0, 15}, {4, 15}},
+      {{4, 5, 3}, {4, 0}, {4, 0}},
   };
   const std::unique_ptr<OperatorProperty> layer(OperatorProperty::Create("LinearRegressionOutput"));
   quorvel::Shapes out, aux;
