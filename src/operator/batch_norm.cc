@@ -147,7 +147,10 @@ class BatchNormProp : public NormalizationProperty<BatchNormProp, BatchNormParam
 
   Operator* Make(const Shapes& in_shape, int dtype) const {
     CheckFloat32(dtype);
-    if (in_shape[kData].ndim() != 2) in_shape[kData].get<4>();
+    const TShape& data = in_shape[kData];
+    CHECK(data.ndim() == 2 || data.ndim() == 4)
+        << "data of shape " << data << " has neither 2 nor 4 dimensions. Reshape with "
+        << "shape=(0,0,-1,1) gives it 4";
     return new BatchNormOp(param_);
   }
 };

@@ -92,7 +92,13 @@ Operator* OpPropCreateLayerOp(const NodeAttrs& attrs, Context ctx, const Shapes&
   CHECK_EQ(itype.size(), prop.inputs.size());
   Shapes arg_shape(ishape.begin(), ishape.begin() + prop.arguments.size());
   std::vector<int> arg_type(itype.begin(), itype.begin() + prop.arguments.size());
-  return prop.ptr->CreateOperatorEx(ctx, &arg_shape, &arg_type);
+  try {
+    return prop.ptr->CreateOperatorEx(ctx, &arg_shape, &arg_type);
+  } catch (const std::exception& error) {
+    // Like inference, which is the first to refuse arrays. A direct call has no name for its node.
+    const std::string& name = attrs.name.empty() ? attrs.op->name : attrs.name;
+    throw kestro::Error("Error in operator " + name + ": " + error.what());
+  }
 }
 
 /*! \brief "FMutateInputs" of a layer. */

@@ -89,11 +89,14 @@ TEST(BatchNorm, RefusesBadInputBeforeItRuns) {
   const char* const op = "BatchNorm";
   CheckOperators<float>({
       {op, "", {"(4)", "1", "1", "1", "1"}, Fails("has no channels")},
-      {op, "", {"(2,3,4)", "(3)", "(3)", "(3)", "(3)"}, Fails("target dimension 4 vs 3")},
+      {op, "", {"(2,3,4)", "(3)", "(3)", "(3)", "(3)"}, Fails("Error in operator BatchNorm:")},
       {op, "", {"(2,3)", "(7)", "(3)", "(3)", "(3)"}, Fails("(3,)")},
   });
   CheckOperators<double>(
       {{op, "", {"(2,1)", "1", "1", "1", "1"}, Fails("specified type.Expected: 1 v.s. given 0")}});
+  EXPECT_ERROR(Bound(Apply(op, {zorbel::Symbol::CreateVariable("x")}, "second"),
+                     {{"x", MakeArray({2, 3, 4}, {1}, vexil::kFloat32)}}),
+               "Error in operator second: ");
 }
 
 TEST(BatchNorm, KeepsMovingStatistics) {
