@@ -1,5 +1,6 @@
 #include "c_api/c_api_testing.h"
 #include "operator/check_operators.h"
+#include "operator/run_layer.h"
 
 using ::testing::ElementsAre;
 
@@ -27,6 +28,9 @@ TEST(ROIPooling, TakesMaximaOfTheBinsOfRegions) {
                                   "pooled_size=(1,1) spatial_scale=1",
                                   {image, "(1,5) 0 0 0 1e30 1e30"},
                                   {"(1,1,1,1) 15"}}});
+  RunLayer("ROIPooling", {{"pooled_size", "(2,2)"}, {"spatial_scale", "1"}},
+           {image, "(1,5) 0 0 0 3 3"})
+      .ExpectRequestsObeyed();
 }
 
 TEST(ROIPooling, RefusesRegionsOfOtherImages) {

@@ -117,6 +117,8 @@ TEST(Convolve, AgreesWithPlainLoops) {
       {{40, 6, 5, 5}, {40, 8, 1, 1}, 2, {5, 5}, {1, 1}, {1, 1}, {0, 0}},
       // Many tiny images, which are mostly padding.
       {{50, 20, 2, 2}, {50, 30, 2, 2}, 1, {3, 3}, {1, 1}, {1, 1}, {1, 1}},
+      // With so many channels they are worth being moved side by side.
+      {{16, 64, 2, 2}, {16, 70, 2, 2}, 1, {3, 3}, {1, 1}, {1, 1}, {1, 1}},
       // More channels than fit into the cache at once, and few filters with many weights.
       {{1, 400, 16, 80}, {1, 4, 8, 40}, 1, {9, 3}, {2, 2}, {1, 1}, {4, 1}},
   };
