@@ -93,13 +93,12 @@ FailureList Failures::Obstacles(const Spoiled& variable, uint64_t pushed) {
       std::all_of(variable.failures.begin(), variable.failures.end(),
                   [pushed](const auto& failure) { return Knows(pushed, *failure); });
   // After a failed step of training, the next one starts from the weights as they were.
-  if (knows_all && variable.whole) return {};
+  if (knows_all && variable.has_old_value) return {};
   return Unknown(variable.failures, pushed);
 }
 
-void Failures::Spoil(Spoiled* variable, const FailureList& failures, bool stands) {
+void Failures::Spoil(Spoiled* variable, const FailureList& failures) {
   const std::lock_guard<std::mutex> lock(mutex_);
-  variable->whole = variable->whole && stands;
   // All failures that nobody has been told of stay: knowing one of them, a caller could believe
   // that a later operation has put the variable in order.
   EraseIf(&variable->failures, [](const Failure& failure) { return failure.thrown != 0; });
@@ -109,7 +108,6 @@ void Failures::Spoil(Spoiled* variable, const FailureList& failures, bool stands
 void Failures::Restore(Spoiled* variable, uint64_t pushed) {
   const std::lock_guard<std::mutex> lock(mutex_);
   EraseIf(&variable->failures, [pushed](const Failure& f) { return Knows(pushed, f); });
-  if (variable->failures.empty()) variable->whole = true;
 }
 
 void Failures::Throw(const FailureList& failures) {

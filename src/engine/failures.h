@@ -36,10 +36,11 @@ void Merge(const FailureList& failures, FailureList* into);
 struct Spoiled {
   /*! \brief Empty for a variable in order. */
   FailureList failures;
-  /*! \brief The variable has had a result, and still holds that from before the failures. */
-  bool whole = true;
-  /*! \brief It is not memory that only networks write, each time for one pass. */
-  bool lasts = true;
+  /*!
+   * \brief What was there before the failures may still be used. Pushed functions leave such
+   * values; what a network computes is for one pass only, unless it adds to such a value.
+   */
+  bool has_old_value = true;
 };
 
 /*!
@@ -63,11 +64,8 @@ class Failures {
   /*! \brief What keeps an operation from reading a variable; empty if nothing does. */
   FailureList Obstacles(const Spoiled& variable, uint64_t pushed);
 
-  /*!
-   * \brief An operation that writes the variable failed.
-   * \param stands whether what the variable held before may still be used.
-   */
-  void Spoil(Spoiled* variable, const FailureList& failures, bool stands);
+  /*! \brief An operation that writes the variable failed. */
+  void Spoil(Spoiled* variable, const FailureList& failures);
   /*! \brief An operation that writes the variable succeeded. */
   void Restore(Spoiled* variable, uint64_t pushed);
 

@@ -79,6 +79,20 @@ OwnedOpr NewThreadedOpr(Engine::AsyncFunction fn, FnProperty prop, VarList reads
   return OwnedOpr(opr, DropReference);
 }
 
+/*!
+ * \brief Whether the old value of a variable, if it has one, may still be used after a failure.
+ *
+ *     who was to write it   never began                     broke off
+ *     a pushed function     yes                             no
+ *     a node of a network   only if it computes from that   the same
+ *
+ * So after a failed batch, a network goes on with its states and with sums of gradients, but with
+ * nothing else that it computed before.
+ */
+bool OldValueStands(const ThreadedOpr& opr, size_t i, bool ran) {
+  return opr.in_network ? i < opr.reads + opr.updates : !ran;
+}
+
 void CheckDevice(Context ctx) { common::CheckCpu(ctx, "Please compile with CUDA enabled"); }
 
 }  // namespace
@@ -152,14 +166,14 @@ ThreadedEngine::~ThreadedEngine() {
 
 Var* ThreadedEngine::NewVariable(bool holds_result) {
   auto* var = common::PoolNew<ThreadedVar>(0);
-  var->spoiled.whole = var->spoiled.lasts = holds_result;
+  var->spoiled.has_old_value = holds_result;
   return var;
 }
 
 Opr* ThreadedEngine::NewOperator(AsyncFunction fn, VarList const_vars, VarList mutable_vars,
                                  FnProperty prop, const char*) {
   ThreadedOpr* opr = NewThreadedOpr(std::move(fn), prop, const_vars, mutable_vars).release();
-  opr->resumes = true;
+  opr->in_network = true;
   return opr;
 }
 
@@ -305,14 +319,13 @@ void ThreadedEngine::Complete(OprBlock* block, const FailureList& failures, bool
       common::PoolDelete(var, 0);
       continue;
     }
-    if (ran && !opr->resumes) var->spoiled.lasts = true;
+    Spoiled& spoiled = var->spoiled;
     if (!failures.empty()) {
-      const bool is_state = i < opr->reads + opr->updates && var->spoiled.lasts;
-      failures_.Spoil(&var->spoiled, failures, opr->resumes ? is_state : !ran);
-    } else if (ran && !var->spoiled.failures.empty()) {
-      failures_.Restore(&var->spoiled, block->pushed);
+      failures_.Spoil(&spoiled, failures);
+      if (!OldValueStands(*opr, i, ran)) spoiled.has_old_value = false;
     } else if (ran) {
-      var->spoiled.whole = true;
+      if (!spoiled.failures.empty()) failures_.Restore(&spoiled, block->pushed);
+      if (spoiled.failures.empty() && !opr->in_network) spoiled.has_old_value = true;
     }
     const bool debug = debug_log_ && var == traced_var_;
     if (debug) LOG(INFO) << "Complete write dep for " << var;

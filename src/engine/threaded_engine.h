@@ -66,7 +66,7 @@ class ThreadedVar : public Var {
 /*! \brief A function with its variables. These lie behind it in memory, the ones it reads first. */
 struct ThreadedOpr : Opr {
   ThreadedOpr(Engine::AsyncFunction fn, FnProperty prop, size_t reads, size_t writes) noexcept
-      : fn(std::move(fn)), prop(prop), reads(reads), writes(writes), unused(0), resumes(0) {}
+      : fn(std::move(fn)), prop(prop), reads(reads), writes(writes), unused(0), in_network(0) {}
 
   size_t size() const { return reads + writes; }
   ThreadedVar** vars() { return reinterpret_cast<ThreadedVar**>(this + 1); }
@@ -84,9 +84,8 @@ struct ThreadedOpr : Opr {
   uint32_t updates = 0;
   /*! \brief Room behind the variables, left by those that were listed again. */
   uint32_t unused : 31;
-  /*! \brief Whether it is pushed again and again, as part of a network. After a failed batch that
-   *  goes on with its states, and with nothing else that it computed before. */
-  uint32_t resumes : 1;
+  /*! \brief Whether it is pushed again and again, as a node of a network. */
+  uint32_t in_network : 1;
 };
 
 /*! \brief One push of an operation. Its dependencies lie behind it in memory. */
