@@ -334,8 +334,18 @@ Requests ListRequests(const IndexedGraph& idx, const MemoryPlan& plan, const Gra
   return req;
 }
 
-bool Contains(const std::vector<engine::Var*>& sorted_vars, engine::Var* var) {
-  return std::binary_search(sorted_vars.begin(), sorted_vars.end(), var);
+/*! \brief An operation that runs nodes one after the other. An asynchronous one must be alone. */
+engine::Opr* NewOpr(std::vector<std::shared_ptr<OpExecutor>> execs,
+                    const std::vector<engine::Var*>& read, const std::vector<engine::Var*>& write) {
+  return Engine::Get()->NewOperator(
+      [execs = std::move(execs)](RunContext run_ctx, engine::CallbackOnComplete on_complete) {
+        // An operator that finishes later reports it itself.
+        const bool is_async = execs[0]->exec_type == kExecAsync;
+        if (is_async) execs[0]->op_ctx.async_on_complete = on_complete;
+        for (const std::shared_ptr<OpExecutor>& exec : execs) exec->Run(run_ctx);
+        if (!is_async) on_complete();
+      },
+      read, write);
 }
 
 }  // namespace
@@ -382,84 +392,61 @@ GraphExecutor::GraphExecutor(const Symbol& symbol, const Context& default_ctx,
   }
 
   const Requests requests = ListRequests(idx, plan, gradients, num_outputs);
-  RunnerFactory factory;
+  OpExecutorFactory factory;
   op_nodes_.resize(idx.num_nodes());
   for (uint32_t nid = 0; nid < idx.num_nodes(); ++nid) {
     const zorbel::Node& node = *idx[nid].source_node;
     if (node.is_variable() || plan.is_skipped[nid]) continue;
-    std::vector<NDArray> in_array, out_array;
-    Requests req;
-    in_array.reserve(idx[nid].inputs.size());
-    out_array.reserve(node.num_outputs());
-    req.reserve(node.num_outputs());
-    for (const auto& input : idx[nid].inputs) in_array.push_back(data_entry[idx.entry_id(input)]);
-    for (uint32_t i = 0; i < node.num_outputs(); ++i) {
-      const uint32_t eid = idx.entry_id(nid, i);
-      out_array.push_back(data_entry[eid]);
-      req.push_back(requests[eid]);
-    }
     OpNode& opnode = op_nodes_[nid];
     opnode.ctx = node_ctx[nid];
+    opnode.exec = std::make_shared<OpExecutor>();
+    OpExecutor& exec = *opnode.exec;
+    for (const auto& input : idx[nid].inputs) {
+      exec.in_array.push_back(data_entry[idx.entry_id(input)]);
+    }
+    for (uint32_t i = 0; i < node.num_outputs(); ++i) {
+      const uint32_t eid = idx.entry_id(nid, i);
+      exec.out_array.push_back(data_entry[eid]);
+      exec.req.push_back(requests[eid]);
+    }
     const bool in_backward_pass = nid >= forward_node_count_;
-    opnode.runner = factory.Make(node, node_ctx[nid], in_backward_pass, std::move(in_array),
-                                 std::move(out_array), std::move(req));
-    opnode.runner->op_ctx.is_train = opnode.is_train = in_backward_pass;
-    InitOperation(nid, requests);
+    exec.op_ctx.is_train = opnode.is_train = in_backward_pass;
+    factory.Attach(node, opnode.ctx, in_backward_pass, &exec);
+    ListVariables(nid);
+    opnode.cached_opr.reset(NewOpr({opnode.exec}, opnode.read_vars, opnode.write_vars));
   }
-  std::vector<engine::Var*> gradient_vars;
-  for (const auto& target : gradients.targets) gradient_vars.push_back(target.second.var());
-  InitSegments(std::move(gradient_vars));
+  InitOpSegs();
 }
 
-void GraphExecutor::InitOperation(uint32_t nid, const Requests& requests) {
+void GraphExecutor::ListVariables(uint32_t nid) {
   const IndexedGraph& idx = graph_.indexed_graph();
   const zorbel::Node& node = *idx[nid].source_node;
-  OpNode& opnode = op_nodes_[nid];
-  const std::shared_ptr<NodeRunner>& runner = opnode.runner;
-  std::vector<engine::Var*>&read = opnode.read_vars, &write = opnode.write_vars;
-  read.reserve(idx[nid].inputs.size() + idx[nid].control_deps.size());
-  write.reserve(runner->op_ctx.requested.size() + runner->out_array.size());
-
-  // The inputs that the node writes to, be it to update them or to leave an output there.
-  std::vector<engine::Var*> updated;
-  for (uint32_t i : node.mutated_inputs()) updated.push_back(runner->in_array[i].var());
-  for (uint32_t i = 0; i < runner->out_array.size(); ++i) {
-    engine::Var* const var = runner->out_array[i].var();
-    const OpReqType request = requests[idx.entry_id(nid, i)];
-    write.push_back(var);
-    if (request == kWriteInplace) updated.push_back(var);
-    if (request == kAddTo) read.push_back(var);
-  }
-  for (const Resource& resource : runner->op_ctx.requested) write.push_back(resource.var);
-  write.insert(write.end(), updated.begin(), updated.end());
-  SortUnique(&write);
-  SortUnique(&updated);
-  for (const NDArray& array : runner->in_array) {
-    if (Contains(write, array.var()) && !Contains(updated, array.var())) {
+  const OpExecutor& exec = *op_nodes_[nid].exec;
+  std::vector<engine::Var*>&read = op_nodes_[nid].read_vars, &write = op_nodes_[nid].write_vars;
+  for (const NDArray& array : exec.in_array) read.push_back(array.var());
+  for (uint32_t i : node.mutated_inputs()) write.push_back(read[i]);
+  for (const Resource& resource : exec.op_ctx.requested) write.push_back(resource.var);
+  for (size_t i = 0; i < exec.out_array.size(); ++i) {
+    engine::Var* const var = exec.out_array[i].var();
+    const auto lies_there = [var](const NDArray& input) { return input.var() == var; };
+    if (exec.req[i] != kWriteInplace &&
+        std::any_of(exec.in_array.begin(), exec.in_array.end(), lies_there)) {
       LOG(FATAL) << "var duplication happens for op " << node.attrs.name;
     }
-    read.push_back(array.var());
+    write.push_back(var);
+    if (exec.req[i] == kAddTo) read.push_back(var);
   }
+  SortUnique(&write);
   // What a node depends on ends first, even if the node reads none of its outputs.
   for (uint32_t dependency : idx[nid].control_deps) {
-    const std::shared_ptr<NodeRunner>& other = op_nodes_[dependency].runner;
+    const OpExecutor* const other = op_nodes_[dependency].exec.get();
     if (other == nullptr || other->out_array.empty()) continue;
     engine::Var* const var = other->out_array[0].var();
-    if (!Contains(write, var)) read.push_back(var);
+    if (!std::binary_search(write.begin(), write.end(), var)) read.push_back(var);
   }
-
-  // An operator that finishes later reports it itself.
-  const bool is_async = runner->exec_type == kExecAsync;
-  opnode.opr.reset(Engine::Get()->NewOperator(
-      [runner, is_async](RunContext run_ctx, engine::CallbackOnComplete on_complete) {
-        if (is_async) runner->op_ctx.async_on_complete = on_complete;
-        runner->Run(std::move(run_ctx));
-        if (!is_async) on_complete();
-      },
-      read, write));
 }
 
-void GraphExecutor::InitSegments(std::vector<engine::Var*> gradient_vars) {
+void GraphExecutor::InitOpSegs() {
   const IndexedGraph& idx = graph_.indexed_graph();
   segments_.resize(idx.num_nodes());
   const bool is_inference = forward_node_count_ == idx.num_nodes() &&
@@ -468,57 +455,46 @@ void GraphExecutor::InitSegments(std::vector<engine::Var*> gradient_vars) {
   // A negative value sets no bound.
   const auto bound = static_cast<size_t>(
       is_inference ? -1 : kestro::GetEnv("QUORVEL_EXEC_BULK_EXEC_MAX_NODE_TRAIN", 15));
-  SortUnique(&gradient_vars);
+  std::vector<bool> gives_gradient(idx.num_nodes());
+  for (size_t i = output_arrays_.size(); i < idx.output_entries().size(); ++i) {
+    gives_gradient[idx.output_entries()[i].node_id] = true;
+  }
 
   size_t begin = 0;
-  const auto cut = [&](size_t end) {
-    if (begin < end) segments_[begin] = MakeSegment(begin, end);
-    begin = end;
-  };
-  const OpNode* last = nullptr;
+  bool goes_on = false;
   for (size_t n = 0; n < op_nodes_.size(); ++n) {
-    const OpNode& opnode = op_nodes_[n];
     // A segment waits for all that it reads. In training, each argument may be updated just now.
     const bool is_argument = n < forward_node_count_ && idx[n].source_node->is_variable();
-    if (n == forward_node_count_ || (is_argument && !is_inference)) cut(n);
-    if (opnode.runner == nullptr) continue;
-    const bool is_sync = opnode.runner->exec_type == kExecSync;
-    if (!is_sync || n - begin > bound || (last != nullptr && last->ctx != opnode.ctx)) cut(n);
-    last = &opnode;
+    if (n == forward_node_count_ || (is_argument && !is_inference)) goes_on = false;
+    const OpNode& opnode = op_nodes_[n];
+    if (opnode.exec == nullptr) continue;
+    const bool is_sync = opnode.exec->exec_type == kExecSync;
+    if (!goes_on || !is_sync || n - begin > bound || opnode.ctx != op_nodes_[begin].ctx) begin = n;
+    segments_[begin].node_end = n + 1;
     // Whoever waits for a gradient gets it as soon as it is there.
-    const bool writes_gradient =
-        std::any_of(opnode.write_vars.begin(), opnode.write_vars.end(),
-                    [&](engine::Var* var) { return Contains(gradient_vars, var); });
-    if (!is_sync || writes_gradient) cut(n + 1);
+    goes_on = is_sync && !gives_gradient[n];
   }
-  cut(op_nodes_.size());
+  for (size_t n = 0; n < segments_.size(); ++n) {
+    if (segments_[n].node_end > n + 1) CreateCachedSegOpr(n);
+  }
 }
 
-GraphExecutor::Segment GraphExecutor::MakeSegment(size_t begin, size_t end) const {
-  Segment segment;
-  std::vector<std::shared_ptr<NodeRunner>> runners;
+void GraphExecutor::CreateCachedSegOpr(size_t begin) {
+  Segment& segment = segments_[begin];
+  std::vector<std::shared_ptr<OpExecutor>> execs;
   std::vector<engine::Var*> read;
   std::unordered_set<engine::Var*> written;
-  for (size_t n = begin; n < end; ++n) {
+  for (size_t n = begin; n < segment.node_end; ++n) {
     const OpNode& opnode = op_nodes_[n];
-    if (opnode.runner == nullptr) continue;
-    segment.ctx = opnode.ctx;
-    runners.push_back(opnode.runner);
+    if (opnode.exec == nullptr) continue;
+    execs.push_back(opnode.exec);
     // What the segment has written itself by then, it does not need from others.
     for (engine::Var* var : opnode.read_vars) {
       if (written.count(var) == 0) read.push_back(var);
     }
     written.insert(opnode.write_vars.begin(), opnode.write_vars.end());
   }
-  if (runners.size() < 2) return segment;
-  segment.node_end = end;
-  segment.opr.reset(Engine::Get()->NewOperator(
-      [runners = std::move(runners)](RunContext run_ctx, engine::CallbackOnComplete on_complete) {
-        for (const std::shared_ptr<NodeRunner>& runner : runners) runner->Run(run_ctx);
-        on_complete();
-      },
-      read, std::vector<engine::Var*>(written.begin(), written.end())));
-  return segment;
+  segment.opr.reset(NewOpr(std::move(execs), read, {written.begin(), written.end()}));
 }
 
 }  // namespace exec

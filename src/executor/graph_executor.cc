@@ -48,45 +48,45 @@ void GraphExecutor::RunOps(bool is_train, size_t begin, size_t end) {
   SetTraining(is_train, begin, end);
   Engine* engine = Engine::Get();
   for (size_t n = begin; n < end; ++n) {
+    const OpNode& opnode = op_nodes_[n];
+    if (opnode.exec == nullptr) continue;
     const Segment& segment = segments_[n];
     if (segment.opr != nullptr && segment.node_end <= end && !monitor_callback_) {
-      engine->Push(segment.opr.get(), segment.ctx);
+      engine->Push(segment.opr.get(), opnode.ctx);
       n = segment.node_end - 1;
       continue;
     }
-    const OpNode& opnode = op_nodes_[n];
-    if (opnode.runner == nullptr) continue;
-    if (opnode.runner->exec_type == kExecCrossDeviceCopy) {
-      CHECK_EQ(opnode.runner->in_array.size(), 1U);
-      CHECK_EQ(opnode.runner->out_array.size(), 1U);
-      CopyFromTo(opnode.runner->in_array[0], &opnode.runner->out_array[0]);
+    if (opnode.exec->exec_type == kExecCrossDeviceCopy) {
+      CHECK_EQ(opnode.exec->in_array.size(), 1U);
+      CHECK_EQ(opnode.exec->out_array.size(), 1U);
+      CopyFromTo(opnode.exec->in_array[0], &opnode.exec->out_array[0]);
     } else {
-      engine->Push(opnode.opr.get(), opnode.ctx);
+      engine->Push(opnode.cached_opr.get(), opnode.ctx);
     }
     if (monitor_callback_) {
-      ReportOutputs(*graph_.indexed_graph()[n].source_node, opnode.runner->out_array);
+      ReportOutputs(*graph_.indexed_graph()[n].source_node, opnode.exec->out_array);
     }
   }
 }
 
 void GraphExecutor::SetTraining(bool is_train, size_t begin, size_t end) {
-  std::vector<std::shared_ptr<NodeRunner>> runners;
+  std::vector<std::shared_ptr<OpExecutor>> execs;
   std::vector<engine::Var*> vars;
   for (size_t n = begin; n < end; ++n) {
     OpNode& opnode = op_nodes_[n];
-    if (opnode.is_train == is_train || opnode.runner == nullptr) continue;
+    if (opnode.is_train == is_train || opnode.exec == nullptr) continue;
     opnode.is_train = is_train;
-    runners.push_back(opnode.runner);
+    execs.push_back(opnode.exec);
     vars.insert(vars.end(), opnode.write_vars.begin(), opnode.write_vars.end());
   }
-  if (runners.empty()) return;
+  if (execs.empty()) return;
   // Earlier runs of the nodes may be pending, and are to see the flag that they were pushed with.
   // Reading what they write takes a turn between them, and leaves no output looking written.
   SortUnique(&vars);
   Engine::Get()->PushSync(
-      [runners = std::move(runners), is_train](RunContext) {
-        for (const std::shared_ptr<NodeRunner>& runner : runners) {
-          runner->op_ctx.is_train = is_train;
+      [execs = std::move(execs), is_train](RunContext) {
+        for (const std::shared_ptr<OpExecutor>& exec : execs) {
+          exec->op_ctx.is_train = is_train;
         }
       },
       Context(), vars, {}, FnProperty::kAsync);

@@ -12,7 +12,7 @@
 #include <string>
 #include <vector>
 
-#include "executor/node_runner.h"
+#include "executor/op_executor.h"
 
 namespace quorvel {
 namespace exec {
@@ -49,24 +49,25 @@ class GraphExecutor : public Executor {
   struct OpNode {
     Context ctx;
     /*! \brief Null for variables and for nodes whose work others do. */
-    std::shared_ptr<NodeRunner> runner;
-    OprPtr opr;
+    std::shared_ptr<OpExecutor> exec;
+    OprPtr cached_opr;
     std::vector<engine::Var*> read_vars, write_vars;
     /*! \brief The training flag of the last run that was pushed. */
     bool is_train = false;
   };
 
-  /*! \brief Consecutive nodes that run as one operation. */
+  /*! \brief Consecutive nodes of one device that may run as one operation. */
   struct Segment {
-    Context ctx;
-    OprPtr opr;
     size_t node_end = 0;
+    /*! \brief Null if there is but one node. */
+    OprPtr opr;
   };
 
-  /*! \brief Makes the operation of a node that has its runner, given the request of each entry. */
-  void InitOperation(uint32_t nid, const Requests& requests);
-  void InitSegments(std::vector<engine::Var*> gradient_vars);
-  Segment MakeSegment(size_t begin, size_t end) const;
+  /*! \brief Finds out which variables a node reads and writes. */
+  void ListVariables(uint32_t nid);
+  void InitOpSegs();
+  /*! \brief Makes the operation of the segment that starts at this node. */
+  void CreateCachedSegOpr(size_t begin);
 
   /*! \brief Runs the nodes [begin, end). */
   void RunOps(bool is_train, size_t begin, size_t end);
@@ -78,7 +79,7 @@ class GraphExecutor : public Executor {
   /*! \brief Whether the latest forward pass was one of training, which a backward pass follows. */
   bool is_train_ = false;
   std::vector<OpNode> op_nodes_;
-  /*! \brief For each node the segment that starts there; most have none. */
+  /*! \brief For each node the segment that starts there, if any. */
   std::vector<Segment> segments_;
   /*! \brief The memory that the outputs of nodes lie in, and that other executors may share. */
   std::vector<NDArray> data_pool_;

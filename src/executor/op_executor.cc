@@ -1,4 +1,4 @@
-#include "executor/node_runner.h"
+#include "executor/op_executor.h"
 
 #include <zorbel/op.h>
 #include <zorbel/op_attr_types.h>
@@ -14,20 +14,20 @@ namespace {
 
 using Function = std::function<void(const OpContext&)>;
 
-Function Kernel(FCompute compute, const zorbel::NodeAttrs& attrs, Blobs inputs, Blobs outputs,
-                Requests req) {
-  return [=](const OpContext& ctx) { compute(attrs, ctx, inputs, req, outputs); };
+Function FComputeExecutor(FCompute fcompute, const zorbel::NodeAttrs& attrs, const Blobs& inputs,
+                          const Blobs& outputs, const Requests& req) {
+  return [=](const OpContext& ctx) { fcompute(attrs, ctx, inputs, req, outputs); };
 }
 
-Function LayerForward(const zorbel::Node& node, std::shared_ptr<Operator> layer, Blobs inputs,
-                      Blobs outputs, Requests req) {
+Function ForwardOpExecutor(const zorbel::Node& node, std::shared_ptr<Operator> layer, Blobs inputs,
+                           const Blobs& outputs, const Requests& req) {
   Blobs states = TakeStates(node.mutated_inputs(), &inputs);
   return [=](const OpContext& ctx) { layer->Forward(ctx, inputs, req, outputs, states); };
 }
 
 /*! \brief Gives each blob that the layer reads its place, and leaves the others empty. */
-Function LayerBackward(const zorbel::Node& node, std::shared_ptr<Operator> layer, Blobs inputs,
-                       Blobs in_grad, Requests req) {
+Function BackwardOpExecutor(const zorbel::Node& node, std::shared_ptr<Operator> layer, Blobs inputs,
+                            const Blobs& in_grad, const Requests& req) {
   const OperatorProperty& prop = op::OpPropGetOpProperty(node.attrs);
   Blobs states = TakeStates(node.mutated_inputs(), &inputs);
   Blobs out_grad(prop.NumVisibleOutputs()), in_data(prop.ListArguments().size()),
@@ -49,7 +49,8 @@ Function LayerBackward(const zorbel::Node& node, std::shared_ptr<Operator> layer
 
 }  // namespace
 
-std::vector<Resource> RunnerFactory::RequestResources(const zorbel::NodeAttrs& attrs, Context ctx) {
+std::vector<Resource> OpExecutorFactory::RequestResources(const zorbel::NodeAttrs& attrs,
+                                                          Context ctx) {
   static const auto& resource_request = zorbel::Op::GetAttr<FResourceRequest>("FResourceRequest");
   std::vector<Resource> resources;
   if (!resource_request.count(attrs.op)) return resources;
@@ -65,69 +66,61 @@ std::vector<Resource> RunnerFactory::RequestResources(const zorbel::NodeAttrs& a
   return resources;
 }
 
-bool RunnerFactory::Computes(const zorbel::Node& node, bool in_backward_pass,
-                             const std::vector<NDArray>& in_array,
-                             const std::vector<NDArray>& out_array) {
+bool OpExecutorFactory::Computes(const zorbel::Node& node, bool in_backward_pass,
+                                 const OpExecutor& exec) {
   static const auto& is_backward = zorbel::Op::GetAttr<zorbel::TIsBackward>("TIsBackward");
   const size_t num_visible = node.num_visible_outputs();
-  const bool is_empty = num_visible != 0 && AllEmpty(out_array, num_visible);
+  const bool is_empty = num_visible != 0 && AllEmpty(exec.out_array, num_visible);
   if (is_empty) empty_nodes_.insert(&node);
   if (is_backward.get(node.attrs.op, false) && !node.control_deps.empty()) {
     // Whatever else of its arrays is empty, the node whose gradients it computes has accepted.
     return !is_empty && empty_nodes_.count(node.control_deps[0].get()) == 0;
   }
-  const Work work = WorkFor(node.attrs, in_array, out_array, num_visible);
+  const Work work = WorkFor(node.attrs, exec.in_array, exec.out_array, num_visible);
   // In the backward pass, that input is a gradient.
-  if (work == Work::kFromNothing && !in_backward_pass) RefuseEmptyInput(node.attrs, in_array);
+  if (work == Work::kFromNothing && !in_backward_pass) RefuseEmptyInput(node.attrs, exec.in_array);
   return work == Work::kCompute;
 }
 
-std::shared_ptr<NodeRunner> RunnerFactory::Make(const zorbel::Node& node, Context ctx,
-                                                bool in_backward_pass,
-                                                std::vector<NDArray> in_array,
-                                                std::vector<NDArray> out_array, Requests req) {
+void OpExecutorFactory::Attach(const zorbel::Node& node, Context ctx, bool in_backward_pass,
+                               OpExecutor* exec) {
   static const auto& create_layer = zorbel::Op::GetAttr<FCreateLayerOp>("FCreateLayerOp");
   static const auto& is_layer_backward =
       zorbel::Op::GetAttr<TIsLayerOpBackward>("TIsLayerOpBackward");
   static const auto& fcompute = zorbel::Op::GetAttr<FCompute>("FCompute<cpu>");
   const zorbel::Op* op = node.attrs.op;
 
-  auto runner = std::make_shared<NodeRunner>();
-  runner->op_ctx.requested = RequestResources(node.attrs, ctx);
-  Blobs inputs = BlobsOf(in_array), outputs = BlobsOf(out_array);
+  exec->op_ctx.requested = RequestResources(node.attrs, ctx);
+  const Blobs inputs = BlobsOf(exec->in_array), outputs = BlobsOf(exec->out_array);
   // A layer is made even if it is not to run, since it may refuse its inputs.
   std::shared_ptr<Operator> layer;
   if (create_layer.count(op)) {
     Shapes shapes;
     std::vector<int> types;
-    for (const NDArray& array : in_array) {
+    for (const NDArray& array : exec->in_array) {
       shapes.push_back(array.shape());
       types.push_back(array.dtype());
     }
     layer.reset(create_layer[op](node.attrs, ctx, shapes, types));
     layers_[&node] = layer;
   }
-  if (!Computes(node, in_backward_pass, in_array, out_array)) {
-    runner->fn = Kernel(StoreZeros, node.attrs, {}, std::move(outputs), std::move(req));
+  if (!Computes(node, in_backward_pass, *exec)) {
+    exec->fn = FComputeExecutor(StoreZeros, node.attrs, {}, outputs, exec->req);
   } else if (layer != nullptr) {
-    runner->exec_type = layer->exec_type();
-    runner->fn = LayerForward(node, layer, std::move(inputs), std::move(outputs), std::move(req));
+    exec->exec_type = layer->exec_type();
+    exec->fn = ForwardOpExecutor(node, layer, inputs, outputs, exec->req);
   } else if (is_layer_backward.get(op, false)) {
     CHECK_GE(node.control_deps.size(), 1U);
     const auto forward = layers_.find(node.control_deps[0].get());
     CHECK(forward != layers_.end())
         << "node \"" << node.attrs.name << "\" does not follow its layer";
     layer = forward->second;
-    runner->exec_type = layer->exec_type();
-    runner->fn = LayerBackward(node, layer, std::move(inputs), std::move(outputs), std::move(req));
+    exec->exec_type = layer->exec_type();
+    exec->fn = BackwardOpExecutor(node, layer, inputs, outputs, exec->req);
   } else {
     CHECK(fcompute.count(op)) << "FCompute not registered " << op->name;
-    runner->fn =
-        Kernel(fcompute[op], node.attrs, std::move(inputs), std::move(outputs), std::move(req));
+    exec->fn = FComputeExecutor(fcompute[op], node.attrs, inputs, outputs, exec->req);
   }
-  runner->in_array = std::move(in_array);
-  runner->out_array = std::move(out_array);
-  return runner;
 }
 
 }  // namespace exec

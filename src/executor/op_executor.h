@@ -1,4 +1,4 @@
-/*! \file node_runner.h
+/*! \file op_executor.h
  *  \brief Makes the nodes of a bound graph ready to run. */
 #pragma once
 
@@ -16,8 +16,10 @@ namespace quorvel {
 namespace exec {
 
 /*! \brief A node with its arrays; it runs any number of times, without preparations. */
-struct NodeRunner {
+struct OpExecutor {
   std::vector<NDArray> in_array, out_array;
+  /*! \brief What to do with each output. */
+  Requests req;
   OpContext op_ctx;
   OpExecKind exec_type = kExecSync;
   std::function<void(const OpContext& op_ctx)> fn;
@@ -28,24 +30,18 @@ struct NodeRunner {
   }
 };
 
-/*! \brief Makes the runners of one graph, each after that of the nodes it depends on. */
-class RunnerFactory {
+/*! \brief Makes the executors of one graph ready, each after those of the nodes it depends on. */
+class OpExecutorFactory {
  public:
-  /*!
-   * \brief Makes the runner of an operator's node.
-   * \param in_array, out_array The arrays of the inputs and outputs.
-   * \param req What to do with each output.
+  /*! \brief Gives an executor that has its arrays and requests all that it needs to run the node.
    */
-  std::shared_ptr<NodeRunner> Make(const zorbel::Node& node, Context ctx, bool in_backward_pass,
-                                   std::vector<NDArray> in_array, std::vector<NDArray> out_array,
-                                   Requests req);
+  void Attach(const zorbel::Node& node, Context ctx, bool in_backward_pass, OpExecutor* exec);
 
  private:
   std::vector<Resource> RequestResources(const zorbel::NodeAttrs& attrs, Context ctx);
   /*! \brief Whether the node's operator is to run. If not, arrays without elements make it give
    * zeros. */
-  bool Computes(const zorbel::Node& node, bool in_backward_pass,
-                const std::vector<NDArray>& in_array, const std::vector<NDArray>& out_array);
+  bool Computes(const zorbel::Node& node, bool in_backward_pass, const OpExecutor& exec);
 
   /*! \brief The layers at work. The node of a layer's gradient runs the same object. */
   std::map<const zorbel::Node*, std::shared_ptr<Operator>> layers_;
