@@ -14,8 +14,8 @@
 namespace quorvel::engine {
 namespace {
 
-struct NaiveOpr : Opr {
-  explicit NaiveOpr(Engine::AsyncFunction fn) : fn(std::move(fn)) {}
+struct NaiveEngineOpr : Opr {
+  explicit NaiveEngineOpr(Engine::AsyncFunction fn) : fn(std::move(fn)) {}
   Engine::AsyncFunction fn;
 };
 
@@ -33,12 +33,12 @@ class NaiveEngine final : public Engine {
   Var* NewVariable(bool) override { return reinterpret_cast<Var*>(++variables_); }
 
   Opr* NewOperator(AsyncFunction fn, VarList, VarList, FnProperty, const char*) override {
-    return new NaiveOpr(std::move(fn));
+    return new NaiveEngineOpr(std::move(fn));
   }
-  void DeleteOperator(Opr* op) override { delete static_cast<NaiveOpr*>(op); }
+  void DeleteOperator(Opr* op) override { delete static_cast<NaiveEngineOpr*>(op); }
 
   void Push(Opr* op, Context exec_ctx, int, bool) override {
-    Run(static_cast<NaiveOpr*>(op)->fn, exec_ctx);
+    Run(static_cast<NaiveEngineOpr*>(op)->fn, exec_ctx);
   }
   void PushAsync(AsyncFunction fn, Context exec_ctx, VarList, VarList, FnProperty, int,
                  const char*) override {

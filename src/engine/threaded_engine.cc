@@ -103,7 +103,7 @@ void ThreadedVar::ForgetAncestors() {
   // The queue begins with a write.
   if (writing_ || first_ != nullptr) spoiled.failures.push_back(cut_off);
   writing_ = false;
-  running_reads_ = 0;
+  num_pending_reads_ = 0;
   first_ = last_ = nullptr;
   generation_ = kestro::generation;
 }
@@ -111,11 +111,11 @@ void ThreadedVar::ForgetAncestors() {
 bool ThreadedVar::Append(Dependency* dependency) {
   const std::lock_guard<kestro::SpinLock> lock(lock_);
   if (generation_ != kestro::generation) ForgetAncestors();
-  if (first_ == nullptr && !writing_ && !(dependency->write && running_reads_ != 0)) {
+  if (first_ == nullptr && !writing_ && !(dependency->write && num_pending_reads_ != 0)) {
     if (dependency->write) {
       writing_ = true;
     } else {
-      ++running_reads_;
+      ++num_pending_reads_;
     }
     return true;
   }
@@ -124,22 +124,22 @@ bool ThreadedVar::Append(Dependency* dependency) {
   return false;
 }
 
-Dependency* ThreadedVar::CompleteRead() {
+Dependency* ThreadedVar::CompleteReadDependency() {
   const std::lock_guard<kestro::SpinLock> lock(lock_);
-  if (--running_reads_ != 0 || first_ == nullptr) return nullptr;
+  if (--num_pending_reads_ != 0 || first_ == nullptr) return nullptr;
   writing_ = true;
   Dependency* write = first_;
   first_ = std::exchange(write->next, nullptr);
   return write;
 }
 
-Dependency* ThreadedVar::CompleteWrite() {
+Dependency* ThreadedVar::CompleteWriteDependency() {
   const std::lock_guard<kestro::SpinLock> lock(lock_);
   Dependency* const granted = first_;
   if (granted == nullptr || !granted->write) {
     writing_ = false;
     Dependency** end = &first_;
-    for (; *end != nullptr && !(*end)->write; end = &(*end)->next) ++running_reads_;
+    for (; *end != nullptr && !(*end)->write; end = &(*end)->next) ++num_pending_reads_;
     Dependency* const rest = *end;
     *end = nullptr;
     first_ = rest;
@@ -149,7 +149,7 @@ Dependency* ThreadedVar::CompleteWrite() {
   return granted;
 }
 
-bool ThreadedVar::ReadyToRead(FailureList* failures) {
+bool ThreadedVar::ReadReady(FailureList* failures) {
   const std::lock_guard<kestro::SpinLock> lock(lock_);
   if (generation_ != kestro::generation) ForgetAncestors();
   if (writing_ || first_ != nullptr) return false;
@@ -248,7 +248,7 @@ void ThreadedEngine::PushBlock(ThreadedOpr* opr, Workers* workers, int priority)
   }
 }
 
-void ThreadedEngine::Execute(OprBlock* block) {
+void ThreadedEngine::ExecuteOprBlock(OprBlock* block) {
   ThreadedOpr* opr = block->opr;
   const bool debug = debug_log_ && block == traced_block_;
   if (debug) {
@@ -258,7 +258,7 @@ void ThreadedEngine::Execute(OprBlock* block) {
   // What writes nothing reports to somebody, and what frees a variable must not be left out.
   const bool needed = opr->writes == 0 || opr->deletes != nullptr;
   if (!needed && (!failures.empty() || shutting_down_)) {
-    Complete(block, failures, false);
+    OnComplete(block, failures, false);
     EndOf(block);
     EndOf(block);
     return;
@@ -267,7 +267,7 @@ void ThreadedEngine::Execute(OprBlock* block) {
   if (!failures.empty()) run_ctx.failure = Failures::ToException(failures);
   try {
     if (debug) LOG(INFO) << "ExecuteOprFn ";
-    opr->fn(std::move(run_ctx), CallbackOnComplete{OnComplete, this, block});
+    opr->fn(std::move(run_ctx), CallbackOnComplete{OnCompleteStatic, this, block});
     if (debug) LOG(INFO) << "Fin ExecuteOprFn ";
   } catch (const abi::__forced_unwind&) {
     throw;  // An interpreter that is shutting down ends the threads that enter it.
@@ -275,7 +275,7 @@ void ThreadedEngine::Execute(OprBlock* block) {
     const FailureList thrown = AddFailure(std::current_exception());
     const bool reported = block->events == 1;
     if (!reported) {
-      Complete(block, thrown, true);
+      OnComplete(block, thrown, true);
       EndOf(block);
     }
   }
@@ -299,20 +299,20 @@ FailureList ThreadedEngine::AddFailure(const std::exception_ptr& exception) {
   return shutting_down_ ? FailureList() : failures_.Add(exception);
 }
 
-void ThreadedEngine::OnComplete(Engine* engine, void* param, std::exception_ptr failure) {
+void ThreadedEngine::OnCompleteStatic(Engine* engine, void* param, std::exception_ptr failure) {
   auto* self = static_cast<ThreadedEngine*>(engine);
   auto* block = static_cast<OprBlock*>(param);
-  self->Complete(block, failure == nullptr ? FailureList() : self->AddFailure(failure), true);
+  self->OnComplete(block, failure == nullptr ? FailureList() : self->AddFailure(failure), true);
   EndOf(block);
 }
 
-void ThreadedEngine::Complete(OprBlock* block, const FailureList& failures, bool ran) {
+void ThreadedEngine::OnComplete(OprBlock* block, const FailureList& failures, bool ran) {
   ThreadedOpr* opr = block->opr;
   OprBlock* here = nullptr;
   for (size_t i = 0; i < opr->size(); ++i) {
     ThreadedVar* var = opr->vars()[i];
     if (i < opr->reads) {
-      Release(var->CompleteRead(), false, &here);
+      Release(var->CompleteReadDependency(), false, &here);
       continue;
     }
     if (var == opr->deletes) {
@@ -329,7 +329,7 @@ void ThreadedEngine::Complete(OprBlock* block, const FailureList& failures, bool
     }
     const bool debug = debug_log_ && var == traced_var_;
     if (debug) LOG(INFO) << "Complete write dep for " << var;
-    Release(var->CompleteWrite(), debug, &here);
+    Release(var->CompleteWriteDependency(), debug, &here);
   }
   completed_.fetch_add(1);
   if (sleeping_waiters_ != 0 && Idle()) WakeAll();
@@ -367,7 +367,7 @@ void ThreadedEngine::RunHere(OprBlock* first) {
   while (first != nullptr) {
     OprBlock* rest = std::exchange(first->next, nullptr);
     waiting = &rest;
-    Execute(first);
+    ExecuteOprBlock(first);
     waiting = nullptr;
     first = rest;
   }
@@ -376,7 +376,7 @@ void ThreadedEngine::RunHere(OprBlock* first) {
 void ThreadedEngine::WaitForVar(Var* handle) {
   auto* var = static_cast<ThreadedVar*>(handle);
   FailureList failures;
-  if (!var->ReadyToRead(&failures)) {
+  if (!var->ReadReady(&failures)) {
     if (debug_log_) {
       LOG(INFO) << "Wait for " << var;
       traced_var_ = var;

@@ -39,10 +39,10 @@ class ThreadedVar : public Var {
   /*! \brief Lets the operation have the variable at once, and returns true, or queues it. */
   bool Append(Dependency* dependency);
   /*! \brief The end of a read or write. Returns the list of those that may have it now. */
-  Dependency* CompleteRead();
-  Dependency* CompleteWrite();
+  Dependency* CompleteReadDependency();
+  Dependency* CompleteWriteDependency();
   /*! \brief Whether no write is running or queued; then also tells its failures. */
-  bool ReadyToRead(FailureList* failures);
+  bool ReadReady(FailureList* failures);
 
   /*! \brief Belongs to the operation that writes the variable; readers may look at it. */
   Spoiled spoiled;
@@ -55,7 +55,7 @@ class ThreadedVar : public Var {
 
   kestro::SpinLock lock_;
   bool writing_ = false;
-  int32_t running_reads_ = 0;
+  int32_t num_pending_reads_ = 0;
   /*! \brief That of the process whose operations the variable knows. */
   uint32_t generation_ = kestro::generation;
   /*! \brief The queue; its front is a write whenever the variable is being read. */
@@ -135,7 +135,7 @@ class ThreadedEngine : public Engine {
   static void CheckDuplicate(VarList const_vars, VarList mutable_vars);
 
   /*! \brief Runs an operation whose turn has come. */
-  void Execute(OprBlock* block);
+  void ExecuteOprBlock(OprBlock* block);
 
   /*! \brief In a forked process: goes on without the threads, and what they had to do. */
   void ForgetThreads();
@@ -153,9 +153,9 @@ class ThreadedEngine : public Engine {
  private:
   void PushBlock(ThreadedOpr* opr, Workers* workers, int priority);
   FailureList FailuresOfReads(OprBlock* block);
-  static void OnComplete(Engine* engine, void* block, std::exception_ptr failure);
+  static void OnCompleteStatic(Engine* engine, void* block, std::exception_ptr failure);
   FailureList AddFailure(const std::exception_ptr& exception);
-  void Complete(OprBlock* block, const FailureList& failures, bool ran);
+  void OnComplete(OprBlock* block, const FailureList& failures, bool ran);
   /*! \brief Hands operations on whose last variable this was; `here` collects those to run here. */
   void Release(Dependency* granted, bool debug, OprBlock** here);
   void RunHere(OprBlock* first);

@@ -16,7 +16,7 @@ Workers::Workers(ThreadedEngine* engine, int threads, Order order) : order_(orde
   try {
     for (int i = 0; i < threads; ++i) {
       threads_.push_back(kestro::StartThread([this, engine] {
-        while (OprBlock* block = Pop()) engine->Execute(block);
+        while (OprBlock* block = Pop()) engine->ExecuteOprBlock(block);
       }));
     }
   } catch (...) {

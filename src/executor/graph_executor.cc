@@ -94,9 +94,10 @@ void GraphExecutor::SetTraining(bool is_train, size_t begin, size_t end) {
 
 void GraphExecutor::ReportOutputs(const zorbel::Node& node,
                                   const std::vector<NDArray>& outputs) const {
-  static const auto& list_names = zorbel::Op::GetAttr<zorbel::FListOutputNames>("FListOutputNames");
+  static const auto& flist_outputs =
+      zorbel::Op::GetAttr<zorbel::FListOutputNames>("FListOutputNames");
   std::vector<std::string> names;
-  if (list_names.count(node.attrs.op)) names = list_names[node.attrs.op](node.attrs);
+  if (flist_outputs.count(node.attrs.op)) names = flist_outputs[node.attrs.op](node.attrs);
   for (size_t i = 0; i < outputs.size(); ++i) {
     const std::string name = i < names.size() ? names[i] : std::to_string(i);
     monitor_callback_((node.attrs.name + "_" + name).c_str(), new NDArray(outputs[i]));

@@ -33,8 +33,7 @@ struct OpExecutor {
 /*! \brief Makes the executors of one graph ready, each after those of the nodes it depends on. */
 class OpExecutorFactory {
  public:
-  /*! \brief Gives an executor that has its arrays and requests all that it needs to run the node.
-   */
+  /*! \brief Gives an executor with its arrays and requests what else it needs to run the node. */
   void Attach(const zorbel::Node& node, Context ctx, bool in_backward_pass, OpExecutor* exec);
 
  private:
