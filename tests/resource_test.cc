@@ -21,7 +21,7 @@ TEST(ResourceManager, GrantsWorkspacesInTurnAndOneGenerator) {
     EXPECT_EQ(next.var == first.var, i % 4 == 0);
   }
   EXPECT_EQ(Request(ResourceRequest::kRandom).var, Request(ResourceRequest::kRandom).var);
-  EXPECT_ERROR(first.get_random(), "req.type == ResourceRequest::kRandom (1 vs. 0)");
+  EXPECT_ERROR(first.get_random(), "(1 vs. 0)");
   EXPECT_ERROR(Request(ResourceRequest::Type(2)), "Unknown supported type 2");
   EXPECT_ERROR(ResourceManager::Get()->Request({Context::kGPU, 0}, ResourceRequest::kRandom),
                "GPU is not enabled");

@@ -7,20 +7,12 @@
 #include <kestro/logging.h>
 #include <quorvel/base.h>
 
-namespace quorvel {
-
-struct gpu {
-  static constexpr int kDevMask = Context::kGPU;
-};
-
-namespace common {
+namespace quorvel::common {
 
 /*! \brief Fails unless the device is a CPU, with this text if it is a GPU. */
 inline void CheckCpu(Context ctx, const char* text) {
   if (ctx.dev_mask() == Context::kCPU) return;
-  CHECK_EQ(ctx.dev_mask(), gpu::kDevMask);
-  LOG(FATAL) << text;
+  LOG(FATAL) << (ctx.dev_mask() == Context::kGPU ? text : "Unknown device mask");
 }
 
-}  // namespace common
-}  // namespace quorvel
+}  // namespace quorvel::common

@@ -27,7 +27,7 @@ class LazyAllocArray {
   /*! \brief The object of an id; `creator` returns a new one as a std::unique_ptr<T>. */
   template <typename Creator>
   T* Get(int index, const Creator& creator) {
-    CHECK_GE(index, 0);
+    CHECK_GE(index, 0) << "there is no such device";
     if (static_cast<size_t>(index) < known_.size()) {
       if (T* object = known_[index].load(std::memory_order_acquire)) return object;
     }

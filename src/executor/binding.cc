@@ -96,19 +96,17 @@ Gradients ListGradients(const Symbol& symbol, const std::vector<NDArray>& in_arg
 /*! \brief Checks that a graph without device groups has all its arrays on one device. */
 void CheckContexts(const Context& default_ctx, const std::vector<NDArray>& in_args,
                    const Gradients& gradients) {
-  for (const NDArray& x : in_args) {
-    if (x.is_none()) continue;  // There may be more arrays than arguments.
-    CHECK(x.ctx() == default_ctx) << "Input array is in " << x.ctx()
-                                  << " while binding with ctx=" << default_ctx
-                                  << ". All arguments must be in global context (" << default_ctx
-                                  << ") unless group2ctx is specified for cross-device graph.";
-  }
-  for (const auto& x : gradients.targets) {
-    CHECK(x.second.ctx() == default_ctx)
-        << "Gradient array is in " << x.second.ctx() << " while binding with ctx=" << default_ctx
-        << ". All gradients must be in global context (" << default_ctx
+  const auto check = [&](const NDArray& array, const char* name, const char* all) {
+    CHECK(array.ctx() == default_ctx)
+        << name << " array is in " << array.ctx() << " while binding with ctx=" << default_ctx
+        << ". All " << all << " must be in global context (" << default_ctx
         << ") unless group2ctx is specified for cross-device graph.";
+  };
+  for (const NDArray& array : in_args) {
+    // There may be more arrays than arguments.
+    if (!array.is_none()) check(array, "Input", "arguments");
   }
+  for (const auto& target : gradients.targets) check(target.second, "Gradient", "gradients");
 }
 
 /*!
@@ -116,9 +114,9 @@ void CheckContexts(const Context& default_ctx, const std::vector<NDArray>& in_ar
  *
  * Where a value goes from one device to another, the graph gets a node that copies it.
  */
-std::vector<Context> PlaceNodes(const std::map<std::string, Context>& group2ctx,
-                                const std::vector<NDArray>& inputs, const Gradients& gradients,
-                                size_t num_outputs, Graph* graph) {
+std::vector<Context> AssignContext(const std::map<std::string, Context>& group2ctx,
+                                   const std::vector<NDArray>& inputs, const Gradients& gradients,
+                                   size_t num_outputs, Graph* graph) {
   std::vector<Context> devices;
   const auto number_of = [&](const Context& ctx) {
     const auto found = std::find(devices.begin(), devices.end(), ctx);
@@ -276,10 +274,10 @@ std::vector<NDArray> MakeBlocks(const std::vector<BlockSize>& sizes, std::vector
 }
 
 /*! \brief Gives every entry that has no array yet its part of a block, and returns the blocks. */
-std::vector<NDArray> AllocateEntries(const Graph& graph, const MemoryPlan& plan,
-                                     const std::vector<Context>& node_ctx,
-                                     std::vector<NDArray>* shared_pool,
-                                     std::vector<NDArray>* data_entry) {
+std::vector<NDArray> InitDataEntryMemory(const Graph& graph, const MemoryPlan& plan,
+                                         const std::vector<Context>& node_ctx,
+                                         std::vector<NDArray>* shared_pool,
+                                         std::vector<NDArray>* data_entry) {
   const IndexedGraph& idx = graph.indexed_graph();
   const auto& shapes = graph.GetAttr<Shapes>("shape");
   const auto& types = graph.GetAttr<std::vector<int>>("dtype");
@@ -367,7 +365,7 @@ GraphExecutor::GraphExecutor(const Symbol& symbol, const Context& default_ctx,
     CheckContexts(default_ctx, in_args, gradients);
     node_ctx.assign(graph_.indexed_graph().num_nodes(), default_ctx);
   } else {
-    node_ctx = PlaceNodes(group2ctx, inputs, gradients, num_outputs, &graph_);
+    node_ctx = AssignContext(group2ctx, inputs, gradients, num_outputs, &graph_);
   }
   InferEntries(inputs, gradients, num_outputs, &graph_);
   const MemoryPlan plan = PlanMemory(num_outputs, &graph_);
@@ -382,9 +380,9 @@ GraphExecutor::GraphExecutor(const Symbol& symbol, const Context& default_ctx,
     data_entry[idx.entry_id(idx.output_entries()[num_outputs + i])] = gradients.targets[i].second;
   }
   head_grad_arrays_ = MakeHeadGradients(graph_, head_grads, node_ctx, &data_entry);
-  data_pool_ = AllocateEntries(graph_, plan, node_ctx,
-                               shared_executor == nullptr ? nullptr : &shared_executor->data_pool_,
-                               &data_entry);
+  data_pool_ = InitDataEntryMemory(
+      graph_, plan, node_ctx, shared_executor == nullptr ? nullptr : &shared_executor->data_pool_,
+      &data_entry);
   for (size_t i = 0; i < num_outputs; ++i) {
     const IndexedGraph::NodeEntry& output = idx.output_entries()[i];
     output_arrays_.push_back(data_entry[idx.entry_id(output)]);

@@ -95,10 +95,9 @@ class LargeBlocks {
   size_t kept_bytes_ = 0;
 };
 
-class HostStorage : public Storage {
+class StorageImpl : public Storage {
  public:
   Handle Alloc(size_t size, Context ctx) override {
-    CHECK_GE(ctx.dev_id, 0);
     switch (ctx.dev_type) {
       case Context::kCPU:
         break;
@@ -151,7 +150,7 @@ Storage* Storage::Get() {
 
 std::shared_ptr<Storage> Storage::_GetSharedRef() {
   // Never destroyed: workers, and the host's global objects, free arrays while the process exits.
-  static const auto* const storage = new std::shared_ptr<Storage>(std::make_shared<HostStorage>());
+  static const auto* const storage = new std::shared_ptr<Storage>(std::make_shared<StorageImpl>());
   return *storage;
 }
 

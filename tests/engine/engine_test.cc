@@ -123,7 +123,7 @@ TEST_P(EngineTest, RefusesToComputeOnOtherDevicesButFreesTheirVariables) {
   Var* var = engine_->NewVariable();
   EXPECT_ERROR(engine_->PushSync([](RunContext) {}, gpu, {}, {var}), "enabled");
   EXPECT_ERROR(engine_->PushSync([](RunContext) {}, Context{Context::DeviceType(5), 0}, {}, {var}),
-               "ctx.dev_mask() == gpu::kDevMask (5 vs. 2)");
+               "Unknown device");
   std::atomic<bool> deleted{false};
   engine_->DeleteVariable([&deleted](RunContext) { deleted = true; }, gpu, var);
   EXPECT_TRUE(deleted);

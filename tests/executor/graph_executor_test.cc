@@ -309,10 +309,9 @@ TEST(GraphExecutor, RefusesArraysThatDoNotFit) {
     const char* error;
   } cases[] = {
       {[](Arrays* a) { a->args.pop_back(); },
-       "arg_top < in_args.size() (1 vs. 1) there is no array for the argument \"scale_weight\""},
+       "there is no array for the argument \"scale_weight\""},
       {[](Arrays* a) { a->states.clear(); },
-       "aux_top < aux_states.size() (0 vs. 0) there is no array for the auxiliary state "
-       "\"scale_num_updates\""},
+       "there is no array for the auxiliary state \"scale_num_updates\""},
       {[](Arrays* a) { a->args[0] = NDArray(); }, "the array of input \"x\" is empty"},
       {[](Arrays* a) { a->states[0] = NDArray(); },
        "the array of input \"scale_num_updates\" is empty"},

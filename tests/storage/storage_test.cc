@@ -41,7 +41,7 @@ TEST(Storage, RefusesOtherDevices) {
   for (const auto& c : cases) {
     EXPECT_ERROR(Storage::Get()->Alloc(1, Context{Context::DeviceType(c.dev_type), 0}), c.error);
   }
-  EXPECT_ERROR(Storage::Get()->Alloc(1, Context{Context::kCPU, -1}), "dev_id >= 0 (-1 vs. 0)");
+  EXPECT_ERROR(Storage::Get()->Alloc(1, Context{Context::kCPU, -1}), "no such device");
 }
 
 TEST(Storage, TakesNothingBackForADeviceThatGaveNothing) {
