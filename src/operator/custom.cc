@@ -2,7 +2,9 @@
 
 #include "operator/custom.h"
 
+#include <cxxabi.h>
 #include <kestro/process.h>
+#include <unistd.h>
 
 #include <chrono>
 #include <condition_variable>
@@ -156,13 +158,19 @@ struct Release {
   void operator()(const Table* filled) const {
     const std::unique_ptr<const Table> table(filled);
     if (table->del == nullptr) return;
-    RunCallback([&] {
-      try {
-        table->del(table->p_del);
-      } catch (const std::exception& error) {  // There is no call that could fail with it.
-        LOG(WARNING) << "The callback del of a custom operator has failed: " << error.what();
-      }
-    });
+    try {
+      RunCallback([&] {
+        try {
+          table->del(table->p_del);
+        } catch (const std::exception& error) {  // There is no call that could fail with it.
+          LOG(WARNING) << "The callback del of a custom operator has failed: " << error.what();
+        }
+      });
+    } catch (const abi::__forced_unwind&) {
+      // An interpreter that is shutting down ends this thread. It cannot leave a destructor so, and
+      // waits here for the end of the process.
+      while (true) pause();
+    }
   }
 };
 template <typename Table>

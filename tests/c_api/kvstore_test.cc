@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <functional>
+#include <thread>
 
 #include "c_api/c_api_testing.h"
 
@@ -130,6 +131,15 @@ TEST_P(KVStores, CallTheUpdaterOnceForEachKey) {
   EXPECT_THAT(updated, ElementsAre(1, 3));
   EXPECT_EQ(store_[1], 4);
   EXPECT_EQ(store_[3], 6);
+}
+
+TEST_P(KVStores, LetTheUpdaterEndItsThread) {
+  EXPECT_OK(store_.Init(0, one_));
+  store_.SetUpdater([](int, const Array&, const Array&) { pthread_exit(nullptr); });
+  std::thread([&] {
+    store_.Push(0, {one_});
+    ADD_FAILURE() << "The thread goes on";
+  }).join();
 }
 
 TEST_P(KVStores, GiveALateUpdaterValuesOfItsOwn) {

@@ -462,6 +462,23 @@ TEST(CustomCallbacks, MayBeFreedUnderTheLockOfTheirLanguage) {
   net.executor.reset();
 }
 
+TEST(CustomCallbacks, MayEndAThreadThatFreesThem) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exit_meanwhile = [] {
+    Binding binding("Custom");
+    static std::atomic<bool> ended{false};
+    binding.custom.del = [](void*) {
+      ended = true;
+      pthread_exit(nullptr);
+    };
+    std::thread([&] { binding.Node(); }).detach();
+    while (!ended) std::this_thread::yield();
+    std::this_thread::sleep_for(10ms);
+    std::exit(7);
+  };
+  EXPECT_EXIT(exit_meanwhile(), ::testing::ExitedWithCode(7), "");
+}
+
 TEST(CustomCallbacks, DoNotTakeAThreadEach) {
   if (IsNaive()) GTEST_SKIP();
   static std::atomic<int> begun{0}, ended{0};

@@ -21,6 +21,7 @@
  */
 #pragma once
 
+#include <cxxabi.h>
 #include <kestro/logging.h>
 #include <kestro/parameter.h>
 #include <kestro/registry.h>
@@ -40,10 +41,12 @@ int ReportException() noexcept;
 
 /*! \brief Runs the body of an exported function and returns its status: 0, or -1 if it throws. */
 template <typename Body>
-int Guard(Body&& body) noexcept {
+int Guard(Body&& body) {
   try {
     body();
     return 0;
+  } catch (const abi::__forced_unwind&) {
+    throw;  // A callback has ended this thread, as an interpreter that is shutting down does.
   } catch (...) {
     return ReportException();
   }
