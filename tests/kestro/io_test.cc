@@ -117,8 +117,7 @@ TEST(FileStream, OpensPathsAndLocalUris) {
   EXPECT_EQ(in->Read(c, 3), 2U);
   EXPECT_EQ(c[0], 'y');
   EXPECT_EQ(in->Tell(), 3U);
-  EXPECT_ERROR(in->Seek(~size_t{0}),
-               "Check failed: !std::fseek(fp_, static_cast<long>(pos), SEEK_SET)");
+  EXPECT_ERROR(in->Seek(~size_t{0}), "FileStream.Seek: Invalid argument");
 }
 
 TEST(FileStream, RefusesWhatItCannotOpen) {
@@ -139,20 +138,41 @@ TEST(FileStream, RefusesWhatItCannotOpen) {
   EXPECT_EQ(Stream::Create(dir / "none", "r", true), nullptr);
 }
 
+TEST(FileStream, IsLeftAloneByTheExitOfAForkedProcess) {
+  const TempDir dir;
+  std::string text;
+  for (int i = 0; i < 100000; ++i) text += std::to_string(i);
+  const std::unique_ptr<Stream> in = Stream::Create(dir.Write("text", text), "r");
+  const std::unique_ptr<Stream> out = Stream::Create(dir / "copy", "w");
+  std::string part(1000, ' ');
+  while (const size_t size = in->Read(part.data(), part.size())) {
+    out->Write(part.data(), size);
+    if (part[0] == '0') ExpectInFork([] {});
+  }
+  out->Flush();
+  EXPECT_EQ(ReadFile(dir / "copy"), text);
+}
+
+/*! \brief Lets user 1234 read and write a file, or all new files of a folder. */
+bool ShareWithUser(const std::string& path, const char* list_name) {
+  const uint32_t list[] = {2,   6 << 16 | 1,  ~0U, 6 << 16 | 2, 1234, 4 << 16 | 4,
+                           ~0U, 6 << 16 | 16, ~0U, 32,          ~0U};
+  return setxattr(path.c_str(), list_name, list, sizeof(list), 0) == 0;
+}
+
 TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   namespace fs = std::filesystem;
   const TempDir dir;
-  const std::string path = dir.Write("file", "old"), link = dir / "link";
-  // Lets user 1234 write, too, where the file system knows of such lists.
-  const char* const kAccessList = "system.posix_acl_access";
-  const uint32_t list[] = {2,   6 << 16 | 1,  ~0U, 6 << 16 | 2, 1234, 4 << 16 | 4,
-                           ~0U, 6 << 16 | 16, ~0U, 32,          ~0U};
-  const ssize_t list_size =
-      setxattr(path.c_str(), kAccessList, list, sizeof(list), 0) == 0 ? sizeof(list) : -1;
+  // Not all file systems know of such lists.
+  ShareWithUser(dir / "", "system.posix_acl_default");
+  const std::string path = dir.Write("file", "old");
+  const auto list_size = [&] {
+    return getxattr(path.c_str(), "system.posix_acl_access", nullptr, 0);
+  };
+  const ssize_t old_list_size = list_size();
   fs::permissions(path, fs::perms::owner_all);
-  fs::create_symlink("file", link);
-  Stream::Replace(link)->Write("lost", 4);
-  const std::unique_ptr<Stream> first = Stream::Replace(link), second = Stream::Replace(link);
+  Stream::Replace(path)->Write("lost", 4);
+  const std::unique_ptr<Stream> first = Stream::Replace(path), second = Stream::Replace(path);
   first->Write("first", 5);
   second->Write("2nd", 3);
   EXPECT_EQ(ReadFile(path), "old");
@@ -160,22 +180,24 @@ TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   EXPECT_EQ(ReadFile(path), "first");
   second->Flush();
   EXPECT_EQ(ReadFile(path), "2nd");
-  EXPECT_TRUE(fs::is_symlink(link));
   EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_all);
-  EXPECT_EQ(getxattr(path.c_str(), kAccessList, nullptr, 0), list_size);
-  EXPECT_EQ(std::distance(fs::directory_iterator(dir / ""), {}), 2);
+  EXPECT_EQ(list_size(), old_list_size);
+  EXPECT_EQ(std::distance(fs::directory_iterator(dir / ""), {}), 1);
 }
 
 TEST(FileStream, WritesWhereItIsWhatItCannotReplace) {
   const TempDir dir;
-  const std::string linked = dir.Write("linked", "old"), opened = dir.Write("opened", "old");
-  const std::string pipe = dir / "pipe";
+  const std::string linked = dir.Write("linked", "old"), private_file = dir.Write("private", "old"),
+                    symbolic = dir / "symbolic", pipe = dir / "pipe";
+  std::vector<std::string> paths = {linked, symbolic, pipe};
   std::filesystem::create_hard_link(linked, dir / "other name");
+  std::filesystem::create_symlink(dir.Write("opened", "old"), symbolic);
   ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
-  for (const std::string& path : {linked, opened, pipe}) {
+  // New files in this folder are open to others now.
+  if (ShareWithUser(dir / "", "system.posix_acl_default")) paths.push_back(private_file);
+  for (const std::string& path : paths) {
     const int reader = open(path.c_str(), O_RDONLY | O_NONBLOCK);
-    const std::string link = "/proc/self/fd/" + std::to_string(reader);
-    const std::unique_ptr<Stream> out = Stream::Replace(path == opened ? link : path);
+    const std::unique_ptr<Stream> out = Stream::Replace(path);
     out->Write("new", 3);
     out->Flush();
     char text[4] = {};

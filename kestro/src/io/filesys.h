@@ -41,8 +41,6 @@ class FileSystem {
   virtual std::vector<FileInfo> ListDirectory(const URI& path) = 0;
   virtual std::unique_ptr<SeekStream> Open(const URI& path, const std::string& mode,
                                            bool allow_null) = 0;
-  /*! \brief See Stream::Replace. */
-  virtual std::unique_ptr<Stream> Replace(const URI& path) = 0;
 
   /*! \brief The file system that serves the URI; it belongs to the process. */
   static FileSystem* GetInstance(const URI& path);
