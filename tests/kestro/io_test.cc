@@ -11,6 +11,7 @@
 #include <iterator>
 #include <memory>
 #include <string>
+#include <thread>
 #include <vector>
 
 #include "testing.h"
@@ -183,6 +184,23 @@ TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_all);
   EXPECT_EQ(list_size(), old_list_size);
   EXPECT_EQ(std::distance(fs::directory_iterator(dir / ""), {}), 1);
+}
+
+TEST(FileStream, IsWholeForReadersWhileSeveralThreadsReplaceIt) {
+  const TempDir dir;
+  const std::string path = dir.Write("file", "x"), text(10000, 'x');
+  std::vector<std::thread> threads;
+  for (int thread = 0; thread < 4; ++thread) {
+    threads.emplace_back([&] {
+      for (int i = 0; i < 500; ++i) {
+        const std::unique_ptr<Stream> out = Stream::Replace(path);
+        out->Write(text.data(), text.size());
+        out->Flush();
+        ASSERT_EQ(ReadFile(path).size(), text.size());
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
 }
 
 TEST(FileStream, WritesWhereItIsWhatItCannotReplace) {

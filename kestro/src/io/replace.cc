@@ -58,7 +58,8 @@ std::unique_ptr<Stream> Stream::Replace(const std::string& uri) {
   struct statx old;
   const bool exists =
       statx(AT_FDCWD, target.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS, &old) == 0;
-  const bool is_ordinary = exists && S_ISREG(old.stx_mode) && old.stx_nlink == 1 &&
+  // A file that another thread has just replaced has no name left.
+  const bool is_ordinary = exists && S_ISREG(old.stx_mode) && old.stx_nlink <= 1 &&
                            !(old.stx_attributes & STATX_ATTR_MOUNT_ROOT);
   if (exists ? !is_ordinary || eaccess(target.c_str(), W_OK) != 0 : errno != ENOENT) {
     return in_place();
