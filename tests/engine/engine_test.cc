@@ -5,9 +5,11 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <deque>
 #include <future>
 #include <memory>
 #include <random>
+#include <set>
 #include <string>
 #include <thread>
 #include <vector>
@@ -486,109 +488,149 @@ TEST_P(ThreadedEngineTest, AReportOfSomebodyElsesWorkPassesItsFailureOn) {
   EXPECT_NO_THROW(engine_->WaitForAll()) << "it is one failure";
 }
 
-// Random programs. When a wait succeeds, everything from which the variable was made has succeeded,
-// unless the caller has been told otherwise since pushing it.
-TEST_P(ThreadedEngineTest, AFailureNeverComesBackAsSuccess) {
-  constexpr int kVars = 5, kSteps = 60;
-  using Steps = uint64_t;  // a set, as bits
-  struct Result {
-    int step;
-    std::vector<int> read;  // other results
-    int previous;           // of the same variable; -1 if there is none
-    bool in_place;
-  };
-  for (int program = 0; program < 500; ++program) {
-    std::mt19937 random(program);
-    std::vector<Result> results;
-    struct {
-      Var* var;
-      int result = -1;
-      Steps failures = 0;  // that may have reached it, however often it has been written since
-    } states[kVars];
-    for (auto& state : states) state.var = engine_->NewVariable();
-    std::atomic<Steps> started{0}, succeeded{0};
-    Steps causes[kSteps] = {};  // failures that may have kept an operation from starting
-    Steps told[kSteps] = {};    // failures that waits have thrown since it was pushed
+/*!
+ * \brief Pushes and waits at random, and checks every wait.
+ *
+ * When one succeeds, everything from which the variable was made has succeeded, unless the caller
+ * has been told otherwise since pushing it.
+ */
+class RandomProgram {
+ public:
+  RandomProgram(Engine* engine, int seed) : engine_(engine), random_(seed) {
+    for (Variable& variable : variables_) variable.var = engine->NewVariable();
+  }
 
-    for (int step = 0; step < kSteps; ++step) {
-      const Steps itself = Steps{1} << step;
-      if (random() % 4 == 0) {
-        const auto& waited = states[random() % kVars];
-        Steps news = 0;
-        try {
-          engine_->WaitForVar(waited.var);
-        } catch (const kestro::Error& error) {
-          const std::string text = error.what();
-          for (size_t at = 0; (at = text.find("step ", at)) != std::string::npos; ++at) {
-            news |= Steps{1} << std::stoi(text.substr(at + 5));
-          }
-          ASSERT_TRUE(news & waited.failures) << program << " at " << step;
-        }
-        for (Steps& told_since : told) told_since |= news;
-        std::vector<int> unchecked;
-        if (news == 0 && waited.result >= 0) unchecked.push_back(waited.result);
-        while (!unchecked.empty()) {
-          const Result& result = results[unchecked.back()];
-          unchecked.pop_back();
-          if (!(succeeded >> result.step & 1)) {
-            const bool ran = started >> result.step & 1;
-            const Steps cause = ran ? Steps{1} << result.step : causes[result.step];
-            ASSERT_TRUE(told[result.step] & cause)
-                << program << " at " << step << ": " << result.step;
-            continue;
-          }
-          if (result.in_place && result.previous >= 0) unchecked.push_back(result.previous);
-          for (int held : result.read) {
-            if (held < 0) continue;
-            unchecked.push_back(held);
-            while (held >= 0 && !(started >> results[held].step & 1)) held = results[held].previous;
-            ASSERT_TRUE(held < 0 || succeeded >> results[held].step & 1)
-                << program << ": " << result.step << " read half of a result";
-          }
-        }
-        continue;
-      }
-
-      int order[kVars] = {0, 1, 2, 3, 4};
-      std::shuffle(order, order + kVars, random);
-      const int reads = random() % 3, writes = 1 + random() % 2;
-      const bool in_place = random() % 2 == 0, fails = random() % 6 == 0;
-      std::vector<Var*> const_vars, mutable_vars;
-      std::vector<int> read_results;
-      for (int i = 0; i < reads; ++i) {
-        const auto& read = states[order[i]];
-        const_vars.push_back(read.var);
-        read_results.push_back(read.result);
-        causes[step] |= read.failures;
-      }
-      for (int i = reads; i < reads + writes; ++i) {
-        auto& written = states[order[i]];
-        mutable_vars.push_back(written.var);
-        results.push_back({step, read_results, written.result, in_place});
-        written.result = static_cast<int>(results.size()) - 1;
-        written.failures |= causes[step] | (fails ? itself : 0);
-      }
-      told[step] = 0;
-      engine_->PushSync(
-          [&started, &succeeded, step, itself, fails](RunContext) {
-            started |= itself;
-            if (fails) Fail("step " + std::to_string(step) + ";");
-            succeeded |= itself;
-          },
-          Context(), const_vars, mutable_vars);
-    }
+  void Run() {
+    for (int i = 0; i < 60; ++i) random_() % 4 == 0 ? Wait() : Push();
 
     // Once all has been told, everything can be filled again.
+    ErrorOf([this] { engine_->WaitForAll(); });
+    EXPECT_NO_THROW(engine_->WaitForAll());
+    for (const Variable& variable : variables_) {
+      engine_->PushSync([](RunContext) {}, Context(), {}, {variable.var});
+      EXPECT_NO_THROW(engine_->WaitForVar(variable.var));
+      engine_->DeleteVariable([](RunContext) {}, Context(), variable.var);
+    }
+  }
+
+ private:
+  struct Operation;
+  using Operations = std::set<const Operation*>;
+  enum Outcome { kNeverBegan, kBrokeOff, kSucceeded };
+
+  struct Operation {
+    std::string name;
+    std::atomic<Outcome> outcome{kNeverBegan};
+    /*! \brief Those whose failures may keep it from beginning. */
+    Operations obstacles;
+    /*! \brief Those whose failures waits have thrown since it was pushed. */
+    Operations told;
+  };
+
+  /*! \brief What an operation leaves in a variable. */
+  struct Result {
+    const Operation* operation;
+    std::vector<const Result*> read;
+    /*! \brief What the variable held before; null at first. */
+    const Result* previous;
+    bool made_from_previous;
+  };
+
+  struct Variable {
+    Var* var;
+    const Result* result = nullptr;
+    /*! \brief Those whose failures may have reached it, however often it was written since. */
+    Operations failures;
+  };
+
+  template <typename F>
+  static std::string ErrorOf(const F& function) {
     try {
-      engine_->WaitForAll();
-    } catch (const kestro::Error&) {
+      function();
+    } catch (const kestro::Error& error) {
+      return error.what();
     }
-    ASSERT_NO_THROW(engine_->WaitForAll());
-    for (auto& state : states) Write(state.var, [](RunContext) {});
-    for (auto& state : states) {
-      ASSERT_NO_THROW(engine_->WaitForVar(state.var));
-      engine_->DeleteVariable([](RunContext) {}, Context(), state.var);
+    return "";
+  }
+
+  static bool Meet(const Operations& a, const Operations& b) {
+    return std::any_of(a.begin(), a.end(), [&b](const Operation* x) { return b.count(x) != 0; });
+  }
+
+  void Push() {
+    Operation& operation = operations_.emplace_back();
+    operation.name = "operation " + std::to_string(operations_.size()) + ";";
+    const bool from_previous = random_() % 2 == 0, fails = random_() % 6 == 0;
+    const int reads = random_() % 3, writes = 1 + random_() % 2;
+    std::shuffle(std::begin(variables_), std::end(variables_), random_);
+    std::vector<const Result*> read;
+    std::vector<Var*> const_vars, mutable_vars;
+    for (int i = 0; i < reads; ++i) {
+      read.push_back(variables_[i].result);
+      const_vars.push_back(variables_[i].var);
+      operation.obstacles.insert(variables_[i].failures.begin(), variables_[i].failures.end());
     }
+    for (int i = reads; i < reads + writes; ++i) {
+      Variable& written = variables_[i];
+      written.result =
+          &results_.emplace_back(Result{&operation, read, written.result, from_previous});
+      written.failures.insert(operation.obstacles.begin(), operation.obstacles.end());
+      if (fails) written.failures.insert(&operation);
+      mutable_vars.push_back(written.var);
+    }
+    const auto run = [&operation, fails](RunContext) {
+      operation.outcome = kBrokeOff;
+      if (fails) Fail(operation.name);
+      operation.outcome = kSucceeded;
+    };
+    engine_->PushSync(run, Context(), const_vars, mutable_vars);
+  }
+
+  void Wait() {
+    const Variable& variable = variables_[random_() % std::size(variables_)];
+    const std::string error = ErrorOf([&] { engine_->WaitForVar(variable.var); });
+    if (error.empty()) {
+      CheckAllBehind(variable.result);
+      return;
+    }
+    Operations thrown;
+    for (const Operation& operation : operations_) {
+      if (error.find(operation.name) != std::string::npos) thrown.insert(&operation);
+    }
+    EXPECT_TRUE(Meet(thrown, variable.failures)) << error;
+    for (Operation& operation : operations_) operation.told.insert(thrown.begin(), thrown.end());
+  }
+
+  void CheckAllBehind(const Result* result) {
+    if (result == nullptr) return;
+    const Operation& operation = *result->operation;
+    if (operation.outcome != kSucceeded) {
+      const bool began = operation.outcome == kBrokeOff;
+      EXPECT_TRUE(Meet(operation.told, began ? Operations{&operation} : operation.obstacles))
+          << "the failure of " << operation.name << " was not told";
+      return;
+    }
+    if (result->made_from_previous) CheckAllBehind(result->previous);
+    for (const Result* read : result->read) {
+      CheckAllBehind(read);
+      while (read != nullptr && read->operation->outcome == kNeverBegan) read = read->previous;
+      EXPECT_TRUE(read == nullptr || read->operation->outcome == kSucceeded)
+          << operation.name << " read half of a result";
+    }
+  }
+
+  Engine* const engine_;
+  std::mt19937 random_;
+  Variable variables_[5];
+  // Their members stay where they are.
+  std::deque<Operation> operations_;
+  std::deque<Result> results_;
+};
+
+TEST_P(ThreadedEngineTest, AFailureNeverComesBackAsSuccess) {
+  for (int seed = 0; seed < 500 && !HasFailure(); ++seed) {
+    SCOPED_TRACE(seed);
+    RandomProgram(engine_.get(), seed).Run();
   }
 }
 
