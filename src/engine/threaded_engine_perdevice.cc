@@ -28,11 +28,11 @@ class ThreadedEnginePerDevice final : public ThreadedEngine {
     if (prop == FnProperty::kCPUPrioritized) {
       return priority_workers_.Get(0, [this] {
         return std::make_unique<Workers>(this, stopped() ? 0 : priority_threads_,
-                                         Workers::kPriority);
+                                         Workers::kPriorityOrder);
       });
     }
     return device_workers_.Get(ctx.dev_id, [this] {
-      return std::make_unique<Workers>(this, stopped() ? 0 : device_threads_, Workers::kFifo);
+      return std::make_unique<Workers>(this, stopped() ? 0 : device_threads_, Workers::kFifoOrder);
     });
   }
 

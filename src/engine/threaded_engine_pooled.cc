@@ -20,7 +20,7 @@ class ThreadedEnginePooled final : public ThreadedEngine {
   Workers* WorkersFor(FnProperty prop, Context) override {
     const bool copies = prop == FnProperty::kCopyFromGPU || prop == FnProperty::kCopyToGPU;
     return workers_.Get(copies, [this, copies] {
-      return std::make_unique<Workers>(this, stopped() ? 0 : copies ? 1 : 16, Workers::kFifo);
+      return std::make_unique<Workers>(this, stopped() ? 0 : copies ? 1 : 16, Workers::kFifoOrder);
     });
   }
 

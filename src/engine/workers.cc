@@ -29,7 +29,7 @@ void Workers::Push(OprBlock* block) {
   bool wake;
   {
     const std::lock_guard<kestro::SpinLock> lock(lock_);
-    if (order_ == kPriority) {
+    if (order_ == kPriorityOrder) {
       heap_.push_back(block);
       std::push_heap(heap_.begin(), heap_.end(), LessUrgent);
     } else {
@@ -52,7 +52,7 @@ bool Workers::MustWake() {
 
 OprBlock* Workers::Take() {
   queued_.store(queued_.load(std::memory_order_relaxed) - 1, std::memory_order_relaxed);
-  if (order_ == kPriority) {
+  if (order_ == kPriorityOrder) {
     std::pop_heap(heap_.begin(), heap_.end(), LessUrgent);
     OprBlock* block = heap_.back();
     heap_.pop_back();
@@ -68,7 +68,7 @@ OprBlock* Workers::Pop() {
     return queued_.load(std::memory_order_relaxed) != 0 || stopped_.load(std::memory_order_relaxed);
   };
   std::unique_lock<kestro::SpinLock> lock(lock_);
-  if (!awaited() && order_ == kFifo && !looking_) {
+  if (!awaited() && order_ == kFifoOrder && !looking_) {
     looking_ = true;
     lock.unlock();
     kestro::SpinUntil(awaited);

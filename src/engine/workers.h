@@ -20,9 +20,9 @@ namespace quorvel::engine {
 class Workers {
  public:
   enum Order {
-    kFifo,
+    kFifoOrder,
     /*! \brief By priority. These threads sleep whenever there is nothing to do. */
-    kPriority
+    kPriorityOrder
   };
 
   Workers(ThreadedEngine* engine, int threads, Order order);

@@ -49,8 +49,8 @@ Function BackwardOpExecutor(const zorbel::Node& node, std::shared_ptr<Operator> 
 
 }  // namespace
 
-std::vector<Resource> OpExecutorFactory::RequestResources(const zorbel::NodeAttrs& attrs,
-                                                          Context ctx) {
+std::vector<Resource> OpExecutorFactory::AttachOpResources(const zorbel::NodeAttrs& attrs,
+                                                           Context ctx) {
   static const auto& resource_request = zorbel::Op::GetAttr<FResourceRequest>("FResourceRequest");
   std::vector<Resource> resources;
   if (!resource_request.count(attrs.op)) return resources;
@@ -90,7 +90,7 @@ void OpExecutorFactory::Attach(const zorbel::Node& node, Context ctx, bool in_ba
   static const auto& fcompute = zorbel::Op::GetAttr<FCompute>("FCompute<cpu>");
   const zorbel::Op* op = node.attrs.op;
 
-  exec->op_ctx.requested = RequestResources(node.attrs, ctx);
+  exec->op_ctx.requested = AttachOpResources(node.attrs, ctx);
   const Blobs inputs = BlobsOf(exec->in_array), outputs = BlobsOf(exec->out_array);
   // A layer is made even if it is not to run, since it may refuse its inputs.
   std::shared_ptr<Operator> layer;
