@@ -23,7 +23,10 @@ class Executor {
   virtual void Forward(bool is_train) = 0;
   /*! \brief Runs forward node number `step` alone and tells how many come after it. */
   virtual void PartialForward(bool is_train, int step, int* step_left) = 0;
-  /*! \brief Computes the gradients from those of the outputs, which loss layers do not need. */
+  /*!
+   * \brief Computes the gradients from those of the outputs, which loss layers do not need. Once
+   *  for each forward pass, since it works in the memory of what that left for it.
+   */
   virtual void Backward(const std::vector<NDArray>& head_grads) = 0;
   virtual void Print(std::ostream& os) const {}
   virtual const std::vector<NDArray>& outputs() const = 0;
