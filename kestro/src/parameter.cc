@@ -41,12 +41,12 @@ bool OnlySpaceIsLeft(std::istream& is) {
   return true;
 }
 
+}  // namespace
+
 bool IsHidden(const std::string& key) {
   return key.size() > 4 && key.compare(0, 2, "__") == 0 &&
          key.compare(key.size() - 2, 2, "__") == 0;
 }
-
-}  // namespace
 
 void FieldAccessEntry::Set(void* head, const std::string& value) const {
   std::istringstream& is = StreamOver(value);

@@ -243,6 +243,9 @@ TEST_F(SymbolTest, HasAttributesOfItsNode) {
   const std::string before = Print(picky);
   EXPECT_ERROR(picky.SetAttrs({{"name", "q"}, {"odd", "1"}}), "refused");
   EXPECT_EQ(Print(picky), before);
+  picky.outputs[0].node->attrs.dict["odd"] = "1";
+  picky.SetAttrs({{"name", "q"}, {"__note__", "1"}});
+  EXPECT_ERROR(picky.SetAttrs({{"even", "1"}, {"__note__", "1"}}), "refused");
 
   Symbol group = Symbol::CreateGroup({split, x});
   EXPECT_FALSE(group.GetAttr("name", &value));

@@ -260,6 +260,8 @@ enum ParamInitOption {
   /*! \brief Ignores keys such as `__lr_mult__`, rejects others. */
   kIgnoreHidden,
 };
+/*! \brief Whether a key is one of these: a note on an object, not a parameter of it. */
+bool IsHidden(const std::string& key);
 
 using KeyValues = std::vector<std::pair<std::string, std::string>>;
 

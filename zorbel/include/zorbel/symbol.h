@@ -66,7 +66,8 @@ class Symbol {
    * \return Whether there is one, and such a node.
    */
   bool GetAttr(const std::string& key, std::string* value) const;
-  /*! \brief Sets attributes of the node that all outputs belong to, and parses them again. */
+  /*! \brief Sets attributes of the node that all outputs belong to. They are parsed again, unless
+   *  all are notes such as "__ctx_group__". */
   void SetAttrs(const std::vector<std::pair<std::string, std::string>>& attrs);
   Dict ListAttrs(ListAttrOption option) const;
   /*! \brief Name of the node, key and value of every attribute of every node. */

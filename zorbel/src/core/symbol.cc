@@ -1,3 +1,4 @@
+#include <kestro/parameter.h>
 #include <zorbel/graph.h>
 #include <zorbel/op.h>
 #include <zorbel/op_attr_types.h>
@@ -352,8 +353,12 @@ void Symbol::SetAttrs(const std::vector<std::pair<std::string, std::string>>& at
   }
   // What the parser refuses leaves no trace.
   NodeAttrs changed = node->attrs;
-  for (const auto& [key, value] : attrs) (key == "name" ? changed.name : changed.dict[key]) = value;
-  if (!node->is_variable() && changed.op->attr_parse_fn) {
+  bool has_parameters = false;
+  for (const auto& [key, value] : attrs) {
+    (key == "name" ? changed.name : changed.dict[key]) = value;
+    has_parameters |= key != "name" && !kestro::parameter::IsHidden(key);
+  }
+  if (has_parameters && !node->is_variable() && changed.op->attr_parse_fn) {
     changed.op->attr_parse_fn(&changed);
     CheckKeepsCounts(*node, changed);
   }
