@@ -88,7 +88,7 @@ void ExpectInFork(const F& function) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   // A forked process may find the allocator of the first locked by a thread that it does not have,
   // and the second takes its threads for those of its parent.
-  return;
+  GTEST_SKIP() << "No sanitizer follows a fork";
 #endif
   const pid_t child = fork();
   if (child == 0) {
