@@ -1,4 +1,4 @@
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 #include <kestro/json.h>
 #include <zorbel/c_api.h>
 #include <zorbel/op.h>
@@ -104,6 +104,11 @@ TEST(ZBInterface, BuildsSymbols) {
   ASSERT_EQ(size, 2);
   ASSERT_EQ(ZBSymbolPrint(inputs[1], &value), 0);
   EXPECT_STREQ(value, "Variable:y\n");
+
+  ASSERT_EQ(ZBAddControlDeps(sum, args[0]), 0);
+  EXPECT_EQ(ZBAddControlDeps(args[0], sum), -1) << "each would wait for the other";
+  ASSERT_EQ(ZBSymbolPrint(sum, &value), 0);
+  EXPECT_THAT(value, ::testing::EndsWith("Control deps:\n\tcdep[0]=x\n"));
   for (ZBSymbolHandle symbol : {sum, args[0], args[1], inputs[0], inputs[1]}) ZBSymbolFree(symbol);
   EXPECT_EQ(ZBSymbolFree(nullptr), 0);
 }
