@@ -8,7 +8,6 @@
 
 #include <chrono>
 #include <condition_variable>
-#include <ctime>
 #include <list>
 #include <memory>
 #include <mutex>
@@ -39,9 +38,10 @@ struct Tasks {
 /*!
  * \brief Threads that serve one operator after the other, each from its first task to its last.
  *
- * A direct call makes an operator for one pass, and a caller may queue thousands. So only kAtOnce
+ * A direct call makes an operator for one pass, and a caller may queue thousands. So kAtOnce
  * threads work at a time, and further operators stand in line. But those at work may wait for one
- * of these, in ways that nobody sees here, and so the line never stands still for long.
+ * of these, in ways that nobody sees here: so one more begins every 100 ms, and one that a callback
+ * has made begins at once.
  */
 class Crew {
  public:
@@ -50,28 +50,26 @@ class Crew {
     return crew;
   }
 
-  void Post(Tasks* tasks, engine::Function<> task) {
+  /*! \brief Posts a task. With `on_end` it is the last one, after which the tasks are freed. */
+  void Post(Tasks* tasks, engine::Function<> task, engine::CallbackOnComplete on_end = {}) {
     const std::lock_guard<std::mutex> lock(mutex_);
-    Enlist(tasks);
-    tasks->queue.push(std::move(task));
-    tasks->posted.notify_one();
-  }
-
-  /*! \brief Posts the last task, after which the tasks are freed. */
-  void End(Tasks* tasks, engine::Function<> task, engine::CallbackOnComplete on_end) {
-    const std::lock_guard<std::mutex> lock(mutex_);
-    Enlist(tasks);
+    if (tasks->begun != kestro::generation) Enlist(tasks);
     tasks->queue.push(std::move(task));
     tasks->on_end = on_end;
     tasks->posted.notify_one();
   }
 
  private:
-  static constexpr int kAtOnce = 32;
+  using Clock = std::chrono::steady_clock;
+  static constexpr size_t kAtOnce = 32;
 
   void Enlist(Tasks* tasks) {
-    if (tasks->begun == kestro::generation) return;
-    Call();
+    // A free thread for each in the line: another operator may keep the one that it gets for good.
+    if (free_ > line_.size()) {
+      called_.notify_one();
+    } else if (free_ == 0 || free_ + working_ < kAtOnce || tasks->nested) {
+      StartThread();
+    }
     line_.insert(tasks->nested ? line_.begin() : line_.end(), tasks);
     if (tasks->begun != 0) {
       // The thread that served it before the process was forked may have been changing these.
@@ -81,54 +79,45 @@ class Crew {
     tasks->begun = kestro::generation;
   }
 
-  /*! \brief Sees to it that a thread looks at the line. */
-  void Call() {
-    if (looking_ != 0) return called_.notify_one();
-    try {
-      kestro::StartThread([this] { Work(); }).detach();
-    } catch (const std::system_error&) {
-      if (!staffed_) throw;
-      return;  // Another looks at it later.
-    }
-    ++looking_;
-    staffed_ = true;
+  void StartThread() {
+    kestro::StartThread([this] { Work(); }).detach();
+    ++free_;
   }
 
   void Work() {
     std::unique_lock<std::mutex> lock(mutex_);
     // One always stays, which also continues the random numbers of the calls before.
-    while (looking_ == 1 || (!line_.empty() && working_ < kAtOnce)) {
-      called_.wait(lock, [this] { return !line_.empty(); });
-      Tasks* const first = line_.front();
-      const auto moved = [&] { return line_.empty() || line_.front() != first; };
-      const auto wait = [&](int milliseconds) {
-        return called_.wait_for(lock, std::chrono::milliseconds(milliseconds),
-                                [&] { return moved() || working_ < kAtOnce; });
-      };
-      // As long as the process keeps half a core busy, those at work probably get on.
-      const std::clock_t start = std::clock();
-      if (!wait(10) && std::clock() - start > CLOCKS_PER_SEC / 200) wait(100);
-      if (moved()) continue;
-      line_.pop_front();
-      --looking_;
-      ++working_;
-      if (!line_.empty()) Call();
-      Serve(first, &lock);
-      const std::unique_ptr<Tasks> ended(first);
-      --working_;
-      ++looking_;
-      lock.unlock();
-      ended->on_end();
-      lock.lock();
+    while (free_ == 1 || !line_.empty()) {
+      const Clock::time_point next = latest_ + std::chrono::milliseconds(100);
+      if (line_.empty()) {
+        called_.wait(lock);
+      } else if (working_ < kAtOnce || line_.front()->nested || Clock::now() >= next) {
+        ServeFirst(&lock);
+      } else if (free_ == 1) {
+        called_.wait_until(lock, next);
+      } else {
+        break;
+      }
     }
-    --looking_;
+    --free_;
   }
 
-  void Serve(Tasks* tasks, std::unique_lock<std::mutex>* lock) {
+  void ServeFirst(std::unique_lock<std::mutex>* lock) {
+    const std::unique_ptr<Tasks> tasks(line_.front());
+    line_.pop_front();
+    latest_ = Clock::now();
+    --free_;
+    ++working_;
+    if (free_ == 0 && !line_.empty()) {
+      try {
+        StartThread();
+      } catch (const std::system_error&) {  // Whoever is free next looks at the line.
+      }
+    }
     while (!tasks->queue.empty() || tasks->on_end.callback == nullptr) {
       if (tasks->queue.empty()) {
         --working_;
-        if (!line_.empty()) Call();
+        called_.notify_one();
         tasks->posted.wait(*lock, [&] { return !tasks->queue.empty(); });
         ++working_;
       }
@@ -139,15 +128,20 @@ class Crew {
       task = {};
       lock->lock();
     }
+    --working_;
+    ++free_;
+    lock->unlock();
+    tasks->on_end();
+    lock->lock();
   }
 
   std::mutex mutex_;
   std::condition_variable called_;
   std::list<Tasks*> line_;
-  /*! \brief Threads that have a task, and those that are free for an operator. */
-  int working_ = 0, looking_ = 0;
-  /*! \brief Whether there is any thread. */
-  bool staffed_ = false;
+  /*! \brief Threads that run a task, and those without an operator. */
+  size_t working_ = 0, free_ = 0;
+  /*! \brief When the line last moved. */
+  Clock::time_point latest_;
 };
 
 const kestro::AfterFork forget_crew([] { new (Crew::Get()) Crew; });
@@ -187,7 +181,7 @@ class CustomOp : public Operator {
     Engine::Get()->PushAsync(
         [tasks = tasks_.release(), table = op_info_.release()](
             RunContext, engine::CallbackOnComplete on_complete) {
-          Crew::Get()->End(
+          Crew::Get()->Post(
               tasks, [table] { Release()(table); }, on_complete);
         },
         Context(), {}, {}, FnProperty::kAsync);

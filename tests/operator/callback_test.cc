@@ -501,6 +501,27 @@ TEST(CustomCallbacks, DoNotTakeAThreadEach) {
   while (begun - ended > 1) std::this_thread::yield();
 }
 
+TEST(CustomCallbacks, FailWhereNoThreadCanBeStarted) {
+  if (IsNaive()) GTEST_SKIP();
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto call_without_threads = [] {
+    Binding binding("Custom");
+    const Bound net = binding.Bind();
+    net.Train();
+    QVNDArrayWaitAll();  // The only thread now waits for further passes of this layer.
+    pthread_attr_t huge;
+    pthread_getattr_default_np(&huge);
+    pthread_attr_setstacksize(&huge, size_t{1} << 46);
+    pthread_setattr_default_np(&huge);
+    const Array x({1}, {3});
+    const bool has_failed = binding.Invoke(x, x, x) != 0 || QVNDArrayWaitToRead(x) != 0;
+    std::fputs(QVGetLastError(), stderr);
+    std::_Exit(has_failed);
+  };
+  EXPECT_EXIT(call_without_threads(), ::testing::ExitedWithCode(1),
+              "Resource temporarily unavailable");
+}
+
 TEST(CustomCallbacks, MayWaitForAnyNumberOfOthers) {
   if (IsNaive()) GTEST_SKIP();
   constexpr int kWaiting = 35;
