@@ -37,8 +37,27 @@ struct Pass {
 /*! \brief The product of a and b as a binding supplies it, in all three tables. */
 struct Binding {
   explicit Binding(std::string op) : op(std::move(op)) {
+    Describe(&native);
+    native.forward = native.backward = NativePass;
+    native.p_forward = native.p_backward = this;
+
+    Describe(&ndarray);
+    ndarray.forward = ndarray.backward = ArraysPass;
+    ndarray.p_forward = &forward;
+    ndarray.p_backward = &backward;
+    ndarray.declare_backward_dependency = Declare;
+    ndarray.p_declare_backward_dependency = this;
+
+    Describe(&custom);
+    custom.list_auxiliary_states = List;
+    custom.p_list_auxiliary_states = states;
+    custom.declare_backward_dependency = Declare;
+    custom.create_operator = Create;
+    custom.del = Delete;
+    custom.p_declare_backward_dependency = custom.p_create_operator = custom.p_del = this;
+
     current = this;
-    static const int registered = QVCustomOpRegister("product", Describe);
+    static const int registered = QVCustomOpRegister("product", MakeCustom);
     EXPECT_OK(registered);
   }
   ~Binding() {
@@ -149,24 +168,27 @@ struct Binding {
     self.tables += self.creates;
     return self.creates;
   }
-  static bool Describe(const char*, int, const char**, const char**, CustomOpPropInfo* out) {
+  static bool MakeCustom(const char*, int, const char**, const char**, CustomOpPropInfo* out) {
     *out = current->custom;
     current->tables += current->describes;
     return current->describes;
   }
 
+  /*! \brief Fills in what all tables have. */
+  template <typename Table>
+  void Describe(Table* table) {
+    table->infer_shape = Infer;
+    table->p_infer_shape = this;
+    table->list_arguments = List;
+    table->p_list_arguments = arguments;
+    table->list_outputs = List;
+    table->p_list_outputs = outputs;
+  }
+
   const char *arguments[3] = {"a", "b"}, *outputs[2] = {"product"};
-  // clang-format off
-  NativeOpInfo native = {
-      NativePass, NativePass, Infer<void>, List<void>, List<void>,
-      this,       this,       this,        outputs,    arguments};
-  NDArrayOpInfo ndarray = {
-      ArraysPass, ArraysPass, Infer<bool>, List<bool>, List<bool>, Declare,
-      &forward,   &backward,  this,        outputs,    arguments,  this};
-  CustomOpPropInfo custom = {
-      List<bool>, List<bool>, Infer<bool>, Declare, Create, List<bool>, Delete,
-      arguments,  outputs,    this,        this,    this,   states,     this};
-  // clang-format on
+  NativeOpInfo native{};
+  NDArrayOpInfo ndarray{};
+  CustomOpPropInfo custom{};
 };
 
 class Callbacks : public ::testing::TestWithParam<const char*> {
