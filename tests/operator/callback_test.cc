@@ -361,7 +361,7 @@ TEST_P(ArrayCallbacks, KeepTheirInputsUntilQueuedWorkHasReadThem) {
 
 TEST_P(ArrayCallbacks, FailOnePassAfterItsQueuedWork) {
   const std::pair<std::function<bool(const Pass&)>, const char*> failures[] = {
-      {[](const Pass&) { return false; }, "->forward(ptrs.size(), ptrs.data(), tags.data(), "},
+      {[](const Pass&) { return false; }, "The callback forward has failed"},
       {[](const Pass&) -> bool { throw kestro::Error("thrown"); }, "thrown"},
       {[](const Pass& pass) {
          Engine::Get()->PushSync([](RunContext) { throw kestro::Error("queued"); }, Context(), {},
@@ -459,10 +459,10 @@ TEST(CustomCallbacks, ReleaseOnlyTheTablesThatWereFilled) {
   Binding binding("Custom");
   const Array x({1}, {1});
   binding.describes = false;
-  EXPECT_FAILS(binding.Invoke(x, x, x), "Check failed: creator(");
+  EXPECT_FAILS(binding.Invoke(x, x, x), "there can be no product with these parameters");
   binding.describes = true;
   binding.creates = false;
-  EXPECT_FAILS(binding.Invoke(x, x, x), "Check failed: info_->create_operator(");
+  EXPECT_FAILS(binding.Invoke(x, x, x), "The callback create_operator has failed");
   ASSERT_EQ(binding.tables.exchange(0), 0);
 
   binding.creates = true;

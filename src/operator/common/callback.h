@@ -18,21 +18,19 @@
 
 /*! \brief Calls a function of a table with the arguments and its own state. It is an error if there
  *  is no such function, or if it returns false. */
-#define CALL_BINDING(table, function, ...)                                                     \
-  ::quorvel::op::CallBinding(#table "->" #function, #__VA_ARGS__ ", " #table "->p_" #function, \
-                             (table)->function, __VA_ARGS__, (table)->p_##function)
+#define CALL_BINDING(table, function, ...) \
+  ::quorvel::op::CallBinding(#function, (table)->function, __VA_ARGS__, (table)->p_##function)
 
 namespace quorvel {
 namespace op {
 
 template <typename Result, typename... Params, typename... Args>
-void CallBinding(const char* name, const char* arg_names, Result (*function)(Params...),
-                 Args... args) {
+void CallBinding(const char* name, Result (*function)(Params...), Args... args) {
   CHECK(function != nullptr) << "The callback " << name << " is missing";
   if constexpr (std::is_void_v<Result>) {
     function(args...);
-  } else if (!function(args...)) {
-    LOG(FATAL) << "Check failed: " << name << "(" << arg_names << ") ";
+  } else {
+    CHECK(function(args...)) << "The callback " << name << " has failed";
   }
 }
 
