@@ -11,7 +11,7 @@ void Operator::Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs
 }
 
 bool OperatorProperty::InferType(Types* in_type, Types* out_type, Types* aux_type) const {
-  CHECK_LE(in_type->size(), this->ListArguments().size());
+  CHECK_LE(in_type->size(), ListArguments().size());
   for (const std::vector<int>* types : {in_type, aux_type}) {
     for (int type : *types) {
       CHECK(type == vexil::default_type_flag || type == -1) << "Unsupported data type " << type;
@@ -50,8 +50,8 @@ OperatorProperty* OperatorProperty::Create(const char* type_name) {
 
 OperatorPropertyReg& OperatorPropertyReg::check_name() {
   const std::string type = std::unique_ptr<OperatorProperty>(body())->TypeString();
-  CHECK_EQ(this->name, type) << "Register Name and TypeString mismatch, name=\"" << name << "\","
-                             << " but TypeString=\"" << type << "\"";
+  CHECK_EQ(name, type) << "Register Name and TypeString mismatch, name=\"" << name << "\","
+                       << " but TypeString=\"" << type << "\"";
   return *this;
 }
 

@@ -278,7 +278,7 @@ class SimpleOpProp : public OperatorProperty {
       out_type->assign(1, vexil::kFloat32);
       return true;
     }
-    CHECK_LE(in_type->size(), this->ListArguments().size());
+    CHECK_LE(in_type->size(), ListArguments().size());
     int dtype = -1;
     for (size_t i = 0; i < in_type->size(); ++i) {
       if (dtype == -1) dtype = in_type->at(i);

@@ -133,7 +133,7 @@ void CheckEntries(const std::vector<NodePtr>& nodes, const std::vector<NodeEntry
   std::for_each(outputs.begin(), outputs.end(), check);
 }
 
-zorbel::Graph LoadLegacyJSON(zorbel::Graph src) {
+zorbel::Graph LoadLegacyJSONPass(zorbel::Graph src) {
   // The parameters are parsed below, since older versions wrote more than that into them.
   src.SetAttr("load_json_no_parse", true);
   zorbel::Graph graph = zorbel::ApplyPass(std::move(src), "LoadJSON");
@@ -163,7 +163,7 @@ zorbel::Graph LoadLegacyJSON(zorbel::Graph src) {
 
 ZORBEL_REGISTER_PASS("LoadLegacyJSON")
     .describe("Return a new Graph, loaded from src.attrs[\"json\"] and upgraded to current version")
-    .set_function(LoadLegacyJSON)
+    .set_function(LoadLegacyJSONPass)
     .set_changes_graph(true)
     .require_graph_attr("json");
 

@@ -49,8 +49,7 @@ TEST(OperatorProperty, MakesNoOperatorForUnknownShapes) {
   std::vector<int> type = {-1};
   const std::unique_ptr<Operator> op(PlainProp().CreateOperatorEx(Context(), &shape, &type));
   EXPECT_ERROR(op->Backward({}, {}, {}, {}, {}, {}, {}), "Backward is not implemented");
-  EXPECT_ERROR(PlainProp().CreateOperatorEx(Context(), &unknown, &type),
-               "Check failed: InferShape(in_shape, &out_shape, &aux_shape)");
+  EXPECT_ERROR(PlainProp().CreateOperatorEx(Context(), &unknown, &type), "InferShape");
 }
 
 TEST(OperatorProperty, MakesALayerOfFloat32WithoutKnowingItsInputs) {

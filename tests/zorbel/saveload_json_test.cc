@@ -122,10 +122,9 @@ TEST(GraphJSON, RefusesDocumentsThatAreNoGraph) {
       {Document(good, "[[2, 0]]", ", \"control_deps\": [2]"), "depends on its own output"},
       {Document("[[0, 3], [1, 0]]"), "node \"x\" has no such output"},
       {Document(good, "[[2, 3]]"), "node \"s\" has no such output"},
-      {Document(good, "[[2, 0]]", "", "[2]"),
-       "Check failed: jgraph.nodes[nid].node->is_variable()"},
-      {Document("[[0]]"), "Check failed: reader->NextArrayItem() invalid json format"},
-      {Document("[[0, 0, 0, 0]]"), "Check failed: !reader->NextArrayItem() invalid json format"},
+      {Document(good, "[[2, 0]]", "", "[2]"), "node 2 is no variable"},
+      {Document("[[0]]"), "invalid json format"},
+      {Document("[[0, 0, 0, 0]]"), "invalid json format"},
       {Document(good, "[[2, 0]]", ", \"op\": \"none\""), "Failed loading Op s of type none: "},
       {Document(good).substr(0, Document(good).size() - 2), "Error at Line 2"},
   };

@@ -103,11 +103,7 @@ TEST_F(SymbolTest, SurvivesAFailedComposition) {
     Kwargs kwargs;
     const char* error;
   } cases[] = {
-      {&fresh,
-       {&x, &x, &x, &x},
-       {},
-       "Check failed: args.size() <= n_req (4 vs. 3) Incorrect number of arguments, requires 3, "
-       "provided 4"},
+      {&fresh, {&x, &x, &x, &x}, {}, "Incorrect number of arguments, requires 3, provided 4"},
       {&fresh,
        {&x},
        {{"wieght", &y}},
@@ -122,28 +118,14 @@ TEST_F(SymbolTest, SurvivesAFailedComposition) {
        {&x, &x, &x},
        {{"data", &y}},
        "Symbol.ComposeKeyword argument name data not found.\nCandidate arguments:\n"},
-      {&fresh,
-       {&x, &two},
-       {},
-       "Check failed: args[i]->outputs.size() == 1U (2 vs. 1) Argument 1 is a tuple, single value "
-       "is required"},
-      {&fresh,
-       {},
-       {{"data", &two}},
-       "Check failed: kv.second->outputs.size() == 1U (2 vs. 1) Keyword Argument data is a tuple, "
-       "single value is required"},
+      {&fresh, {&x, &two}, {}, "Argument 1 is a tuple, single value is required"},
+      {&fresh, {}, {{"data", &two}}, "Keyword Argument data is a tuple, single value is required"},
       {&fresh, {&x, &fresh}, {}, "A symbol cannot be an input of itself"},
       {&used, {&x, &user}, {}, "A symbol cannot be an input of itself"},
       {&pair, {&x}, {}, "Not enough argument to call operator _test_pair"},
-      {&join,
-       {&x},
-       {{"data", &y}},
-       "Check failed: kwargs.size() == 0U (1 vs. 0) Variable length function do not accept kwargs"},
-      {&x, {}, {}, "Check failed: !outputs[0].node->is_variable() Variable cannot be composed"},
-      {&composed,
-       {&y},
-       {},
-       "Check failed: args.size() == 0U (1 vs. 0) General composition only support kwargs for now"},
+      {&join, {&x}, {{"data", &y}}, "Variable length function do not accept kwargs"},
+      {&x, {}, {}, "Variable cannot be composed"},
+      {&composed, {&y}, {}, "General composition only support kwargs for now"},
       {&composed,
        {},
        {{"z", &y}},
@@ -154,11 +136,7 @@ TEST_F(SymbolTest, SurvivesAFailedComposition) {
       {&composed, {}, {{"x", &deep}}, "A symbol cannot be an input of itself"},
       {&twins, {}, {{"a", &y}}, "Keyword argument name a stands for several variables"},
       {&twins, {}, {{"a", &y}, {"b", &y}}, "Keyword argument name b not found."},
-      {&update,
-       {},
-       {{"x", &y}, {"old_state", &composed}},
-       "Check failed: node.inputs[position].node->is_variable() Mutation target can only be "
-       "Variable"},
+      {&update, {}, {{"x", &y}, {"old_state", &composed}}, "Mutation target can only be Variable"},
   };
   for (const auto& c : cases) {
     Symbol symbol = *c.symbol;
@@ -217,8 +195,7 @@ TEST_F(SymbolTest, NamesItsOutputs) {
   EXPECT_EQ(Make("update", "u", {x, y}).ListOutputNames(), Names{"u_new"});
   EXPECT_EQ(Make("join", "j", {split[0], y}).GetInternals().ListOutputNames(),
             (Names{"x", "s_output0", "s_output1", "y", "j_output"}));
-  EXPECT_ERROR(split[2],
-               "Check failed: index < nreturn (2 vs. 2) Symbol only accept nonnegative index");
+  EXPECT_ERROR(split[2], "(2 vs. 2) Symbol only accept nonnegative index");
   Symbol hidden = Make("update");
   hidden.outputs[0].index = 1;
   EXPECT_ERROR(hidden.ListOutputNames(), "does not name all outputs");

@@ -111,9 +111,7 @@ TEST(TShape, BecomesAShapeOfFixedRank) {
   EXPECT_EQ(shape.FlatTo3D(1, 2), vexil::Shape3(2, 12, 5));
   EXPECT_EQ(shape.FlatTo3D(0, 3), vexil::Shape3(1, 120, 1));
   EXPECT_THROW(shape.FlatTo3D(2, 1), kestro::Error);
-  EXPECT_ERROR(
-      shape.get<2>(),
-      "Check failed: dim == ndim() (2 vs. 4) dimension do not match target dimension 2 vs 4");
+  EXPECT_ERROR(shape.get<2>(), "dimension do not match target dimension 2 vs 4");
 }
 
 namespace {

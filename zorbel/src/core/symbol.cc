@@ -109,17 +109,17 @@ void ComposeNode(const std::vector<NodeEntry>& outputs, const Args& args, const 
   const NodePtr& node = outputs[0].node;
   const NodeAttrs& attrs = node->attrs;
 
-  const uint32_t n_req = node->num_inputs();
+  const uint32_t num_inputs = node->num_inputs();
   std::vector<std::string> names;
-  if (n_req == Op::kAnyNumber) {
+  if (num_inputs == Op::kAnyNumber) {
     CHECK_EQ(kwargs.size(), 0U) << "Variable length function do not accept kwargs";
   } else {
-    CHECK_LE(args.size(), n_req) << "Incorrect number of arguments, requires " << n_req
-                                 << ", provided " << args.size();
-    if (args.size() < n_req) {
+    CHECK_LE(args.size(), num_inputs)
+        << "Incorrect number of arguments, requires " << num_inputs << ", provided " << args.size();
+    if (args.size() < num_inputs) {
       names = list_names.count(attrs.op) ? list_names[attrs.op](attrs)
                                          : std::vector<std::string>{"data"};
-      if (names.size() != n_req) {
+      if (names.size() != num_inputs) {
         LOG(FATAL) << "Not enough argument to call operator " << attrs.op->name;
       }
       names.erase(names.begin(), names.begin() + args.size());
@@ -234,8 +234,7 @@ Symbol Symbol::CreateGroup(const std::vector<Symbol>& symbols) {
 }
 
 Symbol Symbol::operator[](size_t index) const {
-  const size_t nreturn = outputs.size();
-  CHECK_LT(index, nreturn) << "Symbol only accept nonnegative index";
+  CHECK_LT(index, outputs.size()) << "Symbol only accept nonnegative index";
   return {{outputs[index]}};
 }
 
@@ -398,9 +397,9 @@ void Symbol::Compose(const Args& args, const Kwargs& kwargs, const std::string& 
     CHECK_EQ(args[i]->outputs.size(), 1U)
         << "Argument " << i << " is a tuple, single value is required";
   }
-  for (const auto& kv : kwargs) {
-    CHECK_EQ(kv.second->outputs.size(), 1U)
-        << "Keyword Argument " << kv.first << " is a tuple, single value is required";
+  for (const auto& [keyword, symbol] : kwargs) {
+    CHECK_EQ(symbol->outputs.size(), 1U)
+        << "Keyword Argument " << keyword << " is a tuple, single value is required";
   }
   const NodePtr& node = outputs[0].node;
   Rollback rollback;

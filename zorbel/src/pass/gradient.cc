@@ -1,8 +1,8 @@
 #include <zorbel/op.h>
 #include <zorbel/op_attr_types.h>
 #include <zorbel/pass.h>
+#include <zorbel/pass_functions.h>
 
-#include <functional>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -10,10 +10,6 @@
 
 namespace zorbel {
 namespace {
-
-using AggregateFunction = std::function<NodeEntry(std::vector<NodeEntry>&& gradients)>;
-using MirrorFunction = std::function<int(const Node& node)>;
-using AttrHintFunction = std::function<NodeEntry(const NodeEntry& gradient, const NodeEntry& like)>;
 
 NodeEntry DefaultAggregateGradient(std::vector<NodeEntry>&& gradients) {
   if (gradients.size() == 1) return std::move(gradients[0]);
@@ -68,7 +64,7 @@ class GradTable {
 };
 
 /*! \brief Copies the nodes that the caller selects; the copies read one another. */
-void MakeMirrors(const MirrorFunction& mirror_fun, GradTable* table) {
+void MakeMirrors(const pass::MirrorFunction& mirror_fun, GradTable* table) {
   for (Visited& visited : table->nodes()) {
     if (mirror_fun(*visited.node) == 0) continue;
     NodePtr mirror = Node::Create();
@@ -94,9 +90,9 @@ Graph Gradient(Graph src) {
   const auto& ys_out_grad = src.GetAttr<std::vector<NodeEntry>>("grad_ys_out_grad");
   const auto& xs = src.GetAttr<std::vector<NodeEntry>>("grad_xs");
   const auto aggregate_fun =
-      GetFunction<AggregateFunction>(src, "grad_aggregate_fun", DefaultAggregateGradient);
-  const auto mirror_fun = GetFunction<MirrorFunction>(src, "grad_mirror_fun", nullptr);
-  const auto attr_hint_fun = GetFunction<AttrHintFunction>(src, "attr_hint_fun", nullptr);
+      GetFunction<pass::AggregateFunction>(src, "grad_aggregate_fun", DefaultAggregateGradient);
+  const auto mirror_fun = GetFunction<pass::MirrorFunction>(src, "grad_mirror_fun", nullptr);
+  const auto attr_hint_fun = GetFunction<pass::AttrHintFunction>(src, "attr_hint_fun", nullptr);
 
   const auto sum_up = [&](GradEntry* entry, const NodeEntry& like) {
     entry->summed = aggregate_fun(std::move(entry->contributions));

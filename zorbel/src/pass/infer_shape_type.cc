@@ -263,25 +263,25 @@ template <typename Attr>
 Graph InferAttr(Graph ret) {
   using Values = std::vector<typename Attr::Value>;
   const IndexedGraph& idx = ret.indexed_graph();
-  Values rshape(idx.num_node_entries(), Attr::Unknown());
+  Values values(idx.num_node_entries(), Attr::Unknown());
   if (ret.attrs.count(Attr::kResult)) {
-    rshape = ret.MoveCopyAttr<Values>(Attr::kResult);
-    CHECK_EQ(rshape.size(), idx.num_node_entries())
+    values = ret.MoveCopyAttr<Values>(Attr::kResult);
+    CHECK_EQ(values.size(), idx.num_node_entries())
         << "Graph attribute " << Attr::kResult << " must have one value for each node entry";
   }
   if (ret.attrs.count(Attr::kInputs)) {
-    const Values shape_args = ret.MoveCopyAttr<Values>(Attr::kInputs);
-    CHECK_LE(shape_args.size(), idx.input_nodes().size())
+    const Values given = ret.MoveCopyAttr<Values>(Attr::kInputs);
+    CHECK_LE(given.size(), idx.input_nodes().size())
         << "More provided shapes than number of arguments.";
-    for (size_t i = 0; i < shape_args.size(); ++i) {
-      rshape[idx.entry_id(idx.input_nodes()[i], 0)] = shape_args[i];
+    for (size_t i = 0; i < given.size(); ++i) {
+      values[idx.entry_id(idx.input_nodes()[i], 0)] = given[i];
     }
   }
   std::string attr_key;
   if (ret.attrs.count(Attr::kAttrKey)) attr_key = ret.MoveCopyAttr<std::string>(Attr::kAttrKey);
 
-  const uint64_t num_unknown = Inference<Attr>(idx, std::move(attr_key), &rshape).Run();
-  ret.SetAttr(Attr::kResult, std::move(rshape));
+  const uint64_t num_unknown = Inference<Attr>(idx, std::move(attr_key), &values).Run();
+  ret.SetAttr(Attr::kResult, std::move(values));
   ret.SetAttr(Attr::kNumUnknown, num_unknown);
   return ret;
 }

@@ -101,12 +101,12 @@ class GraphAllocator {
 
   uint64_t TotalBytes() const {
     uint64_t total = 0;
-    for (const Block& block : blocks_) total += block.capacity_bytes;
+    for (const StorageEntry& block : blocks_) total += block.capacity_bytes;
     return total;
   }
 
  private:
-  struct Block {
+  struct StorageEntry {
     int device_id;
     uint64_t capacity_bytes;
     uint32_t last_releaser;
@@ -125,7 +125,7 @@ class GraphAllocator {
   }
 
   const uint64_t match_range_;
-  std::vector<Block> blocks_;
+  std::vector<StorageEntry> blocks_;
   /*! \brief By size. */
   FreeBlocks free_blocks_;
   /*! \brief If not empty, blocks stay with nodes of the colour of those that freed them. */

@@ -217,7 +217,10 @@ Graph LoadJSON(Graph src) {
     for (uint32_t nid : jnode.control_deps) node.control_deps.push_back(jgraph.nodes[nid].node);
     if (!no_parse) pass::ParseLoadedAttrs(&node);
   }
-  for (uint32_t nid : jgraph.arg_nodes) CHECK(jgraph.nodes[nid].node->is_variable());
+  for (uint32_t nid : jgraph.arg_nodes) {
+    CHECK(jgraph.nodes[nid].node->is_variable())
+        << "invalid json format, node " << nid << " is no variable";
+  }
 
   Graph ret;
   ret.attrs = std::move(jgraph.attrs);
