@@ -9,8 +9,6 @@ namespace quorvel {
 namespace op {
 namespace {
 
-enum Normalization { kNull, kBatch, kValid };
-
 struct MakeLossParam : public kestro::Parameter<MakeLossParam> {
   float grad_scale;
   float valid_thresh;
@@ -24,11 +22,7 @@ struct MakeLossParam : public kestro::Parameter<MakeLossParam> {
         .describe(
             "regard element valid when x > valid_thresh, this is used only in valid normalization "
             "mode.");
-    KESTRO_DECLARE_FIELD(normalization)
-        .add_enum("null", kNull)
-        .add_enum("batch", kBatch)
-        .add_enum("valid", kValid)
-        .set_default(kNull)
+    AddNormalizations(KESTRO_DECLARE_FIELD(normalization))
         .describe(
             "If set to null, op will not normalize on output gradient."
             "If set to batch, op will normalize gradient by divide batch size."
@@ -51,9 +45,9 @@ class MakeLossOp : public Operator {
                 const Blobs& out_data, const Requests& req, const Blobs& in_grad,
                 const Blobs& aux_states) override {
     DType grad = param_.grad_scale;
-    if (param_.normalization == kBatch) {
+    if (param_.normalization == kNormalizeBatch) {
       grad = param_.grad_scale / in_grad[0].shape_.FlatTo2D()[0];
-    } else if (param_.normalization == kValid) {
+    } else if (param_.normalization == kNormalizeValid) {
       grad = grad / std::max<DType>(1, CountValid(ctx, in_data[0]));
     }
     Elementwise<vexil::op::identity, DType>(req[0], in_grad[0], grad);
@@ -84,13 +78,13 @@ class MakeLossProp : public InPlace<LayerProperty<MakeLossProp, MakeLossParam>> 
   }
 
   std::vector<ResourceRequest> BackwardResource(const Shapes& in_shape) const override {
-    if (param_.normalization == kValid) return {ResourceRequest::kTempSpace};
+    if (param_.normalization == kNormalizeValid) return {ResourceRequest::kTempSpace};
     return {};
   }
   std::vector<int> DeclareBackwardDependency(const std::vector<int>& out_grad,
                                              const std::vector<int>& in_data,
                                              const std::vector<int>& out_data) const override {
-    if (param_.normalization == kValid) return {in_data[0]};
+    if (param_.normalization == kNormalizeValid) return {in_data[0]};
     return {};
   }
   std::vector<std::pair<int, void*>> BackwardInplaceOption(

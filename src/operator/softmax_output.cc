@@ -11,8 +11,6 @@ namespace quorvel {
 namespace op {
 namespace {
 
-enum Normalization { kNull, kBatch, kValid };
-
 struct SoftmaxOutputParam : public kestro::Parameter<SoftmaxOutputParam> {
   float grad_scale;
   float ignore_label;
@@ -40,12 +38,7 @@ struct SoftmaxOutputParam : public kestro::Parameter<SoftmaxOutputParam> {
     KESTRO_DECLARE_FIELD(preserve_shape)
         .set_default(false)
         .describe("If true, softmax will applied on the last axis");
-    KESTRO_DECLARE_FIELD(normalization)
-        .add_enum("null", kNull)
-        .add_enum("batch", kBatch)
-        .add_enum("valid", kValid)
-        .set_default(kNull)
-        .describe("Normalize the gradient");
+    AddNormalizations(KESTRO_DECLARE_FIELD(normalization)).describe("Normalize the gradient");
     KESTRO_DECLARE_FIELD(out_grad).set_default(false).describe(
         "Apply weighting from output gradient");
   }
@@ -110,9 +103,9 @@ class SoftmaxOutputOp : public Operator {
   float Scale(const TBlob& label, size_t positions) const {
     const size_t size = label.Size();
     switch (param_.normalization) {
-      case kBatch:
+      case kNormalizeBatch:
         return param_.grad_scale / positions / (size / positions);
-      case kValid: {
+      case kNormalizeValid: {
         const int32_t ignored = vexil::Cast<int32_t>(param_.ignore_label);
         const DType* const labels = label.dptr<DType>();
         const size_t valid = std::count_if(labels, labels + size, [=](DType value) {
@@ -154,10 +147,10 @@ class SoftmaxOutputProp : public OutputLayer<LayerProperty<SoftmaxOutputProp, So
 
   Operator* Make(const Shapes& in_shape, int dtype) const {
     const TShape &data = in_shape[kData], &label = in_shape[kLabel];
-    CHECK(!shape_is_none(data)) << "SoftmaxOutput: data of shape " << data << " has no elements";
+    CHECK(!shape_is_none(data)) << "data of shape " << data << " has no elements";
     const vexil::Shape<3> shape = param_.WithClasses(data);
     CHECK_GE(label.Size(), uint64_t{shape[0]} * shape[2])
-        << "SoftmaxOutput: too few labels for data of shape " << data;
+        << "too few labels for data of shape " << data;
     return vexil::RealTypeFlagSwitch(
         dtype, [&](auto type) -> Operator* { return new SoftmaxOutputOp<decltype(type)>(param_); });
   }

@@ -143,6 +143,16 @@ class OutputLayer : public InPlace<Property> {
   }
 };
 
+/*! \brief What a loss divides its gradient by: nothing, the samples, or those that are valid. */
+enum LossNormalization { kNormalizeNull, kNormalizeBatch, kNormalizeValid };
+inline kestro::parameter::FieldEntry<int>& AddNormalizations(
+    kestro::parameter::FieldEntry<int>& field) {
+  return field.add_enum("null", kNormalizeNull)
+      .add_enum("batch", kNormalizeBatch)
+      .add_enum("valid", kNormalizeValid)
+      .set_default(kNormalizeNull);
+}
+
 /*! \brief What bindings fill a new array with: the name, and its parameters in JSON. */
 struct Initialiser {
   Initialiser(const char* name, const char* params = "{}")  // NOLINT(runtime/explicit)
