@@ -36,7 +36,7 @@ vexil::Tensor<vexil::cpu, 4, float> Images(const TBlob& blob) {
 }
 
 /*! \brief The first row and column of the window, which must lie within the data. */
-vexil::Shape<2> InferCropOfferset(const CropParam& param_, const TShape& data_shape,
+vexil::Shape<2> InferCropOfferset(const CropParam& param, const TShape& data_shape,
                                   const TShape& out_shape) {
   CHECK_GE(data_shape[2], out_shape[2])
       << "data_shape'height should be larger than that of out_shape";
@@ -44,15 +44,15 @@ vexil::Shape<2> InferCropOfferset(const CropParam& param_, const TShape& data_sh
       << "data_shape'weight should be larger than that of out_shape";
   const uint32_t spare_rows = data_shape[2] - out_shape[2];
   const uint32_t spare_columns = data_shape[3] - out_shape[3];
-  if (param_.center_crop) return vexil::Shape2(spare_rows / 2, spare_columns / 2);
-  CHECK_GE(param_.offset.ndim(), 2U) << "offset should hold a row and a column";
-  CHECK_GE(static_cast<int>(param_.offset[0]), 0) << "offset[0] should be larger than 0";
-  CHECK_LE(param_.offset[0], spare_rows)
+  if (param.center_crop) return vexil::Shape2(spare_rows / 2, spare_columns / 2);
+  CHECK_GE(param.offset.ndim(), 2U) << "offset should hold a row and a column";
+  CHECK_GE(static_cast<int>(param.offset[0]), 0) << "offset[0] should be larger than 0";
+  CHECK_LE(param.offset[0], spare_rows)
       << "offset[0] should be less than the residual space of height";
-  CHECK_GE(static_cast<int>(param_.offset[1]), 0) << "offset[1] should be larger than 0";
-  CHECK_LE(param_.offset[1], spare_columns)
+  CHECK_GE(static_cast<int>(param.offset[1]), 0) << "offset[1] should be larger than 0";
+  CHECK_LE(param.offset[1], spare_columns)
       << "offset[1] should be less than the residual space of width";
-  return vexil::Shape2(param_.offset[0], param_.offset[1]);
+  return vexil::Shape2(param.offset[0], param.offset[1]);
 }
 
 class CropOp : public Operator {

@@ -122,8 +122,7 @@ class FullyConnectedProp : public LayerProperty<FullyConnectedProp, FullyConnect
 
   Operator* Make(const Shapes& in_shape, int dtype) const {
     CHECK_EQ(Samples(in_shape[kData])[1], in_shape[kWeight][1])
-        << "FullyConnected: weight of shape " << in_shape[kWeight] << " for data of shape "
-        << in_shape[kData];
+        << "weight of shape " << in_shape[kWeight] << " for data of shape " << in_shape[kData];
     switch (dtype) {
       case vexil::kFloat32:
         return new FullyConnectedOp<float>(param_);

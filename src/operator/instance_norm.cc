@@ -65,7 +65,7 @@ class InstanceNormProp
   Operator* Make(const Shapes& in_shape, int dtype) const {
     const TShape& data = in_shape[0];
     CHECK_GE(data.ndim(), 3U) << "InstanceNorm only supports input tensors of rank >= 3.";
-    CHECK(!shape_is_none(data)) << "InstanceNorm: data of shape " << data << " has no elements";
+    CHECK(!shape_is_none(data)) << "data of shape " << data << " has no elements";
     return new InstanceNormOp(param_);
   }
 };

@@ -51,7 +51,7 @@ class SliceChannelProp : public MovesElements<LayerProperty<SliceChannelProp, Sl
 
   bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     if (in_shape->at(0).ndim() == 0) return false;
-    const uint32_t axis = RealAxis(in_shape->at(0));
+    const uint32_t axis = CheckAxis(param_.axis, in_shape->at(0).ndim());
     const TShape part = PartOf(in_shape->at(0), axis);
     CHECK_EQ(static_cast<int>(out_shape->size()), param_.num_outputs)
         << "Size of output shape mismatch!";
@@ -64,38 +64,27 @@ class SliceChannelProp : public MovesElements<LayerProperty<SliceChannelProp, Sl
   }
 
   Operator* Make(const Shapes& in_shape, int dtype) const {
-    return vexil::TypeFlagSwitch(dtype,
-                                 [&](auto) { return new SliceChannelOp(RealAxis(in_shape[0])); });
+    const int axis = CheckAxis(param_.axis, in_shape[0].ndim());
+    return vexil::TypeFlagSwitch(dtype, [&](auto) { return new SliceChannelOp(axis); });
   }
 
  private:
-  uint32_t RealAxis(const TShape& dshape) const {
-    if (param_.axis >= 0) {
-      CHECK_LT(static_cast<size_t>(param_.axis), dshape.ndim());
-      return param_.axis;
-    }
-    CHECK_LT(param_.axis + dshape.ndim(), dshape.ndim());
-    return param_.axis + dshape.ndim();
-  }
-
   /*! \brief The shape of the outputs for that of the input. */
-  TShape PartOf(const TShape& dshape, uint32_t real_axis) const {
-    const uint32_t num_outputs = param_.num_outputs, length = dshape[real_axis];
-    CHECK_EQ(dshape[real_axis] % param_.num_outputs, 0U)
-        << "You are trying to split the " << real_axis << "-th axis of input tensor with shape "
+  TShape PartOf(const TShape& dshape, uint32_t axis) const {
+    const uint32_t num_outputs = param_.num_outputs, length = dshape[axis];
+    CHECK_EQ(length % num_outputs, 0U)
+        << "You are trying to split the " << axis << "-th axis of input tensor with shape "
         << dshape << " into num_outputs=" << num_outputs
         << " evenly sized chunks, but this is not possible because " << num_outputs
         << " does not evenly divide " << length;
     std::vector<uint32_t> part(dshape.begin(), dshape.end());
-    part[real_axis] /= num_outputs;
+    part[axis] /= num_outputs;
     if (param_.squeeze_axis) {
-      if (length != 0) {
-        CHECK_EQ(length, num_outputs) << "If squeeze axis is True, the size of the sliced axis "
-                                         "must be the same as num_outputs."
-                                      << " Input shape=" << dshape << ", axis=" << real_axis
-                                      << ", num_outputs=" << num_outputs << ".";
-      }
-      part.erase(part.begin() + real_axis);
+      CHECK(length == 0 || length == num_outputs)
+          << "If squeeze axis is True, the size of the sliced axis must be the same as num_outputs."
+          << " Input shape=" << dshape << ", axis=" << axis << ", num_outputs=" << num_outputs
+          << ".";
+      part.erase(part.begin() + axis);
     }
     return TShape(part.begin(), part.end());
   }

@@ -121,8 +121,8 @@ class UpSamplingProp : public LayerProperty<UpSamplingProp, UpSamplingParam> {
     const TShape &data = in_shape[0], out = Enlarged(data);
     if (is_bilinear()) {
       CHECK(param_.num_filter == data[1] && data[1] != 0)
-          << "UpSamplingBilinear: num_filter is " << param_.num_filter << ", but the data has "
-          << data[1] << " channels";
+          << "num_filter is " << param_.num_filter << ", but the data has " << data[1]
+          << " channels";
       const uint32_t scale = param_.scale, pad = scale / 2;
       const ConvolutionSizes sizes(out, data, data[1], {kernel(), kernel()}, {scale, scale}, {1, 1},
                                    {pad, pad});
@@ -130,7 +130,7 @@ class UpSamplingProp : public LayerProperty<UpSamplingProp, UpSamplingParam> {
     }
     for (const TShape& shape : in_shape) {
       CHECK(shape[0] == out[0] && out[2] / shape[2] == out[3] / shape[3])
-          << "UpSamplingNearest: no factor enlarges an input of shape " << shape << " to "
+          << "no factor enlarges an input of shape " << shape << " to "
           << TShape{out[0], shape[1], out[2], out[3]};
     }
     return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {

@@ -17,8 +17,8 @@ TEST(SliceChannel, SplitsAnArrayIntoEqualParts) {
        {x},
        Fails("Input shape=(2,2,2), axis=1, num_outputs=1.")},
       {"split", "num_outputs=2147483647", {x}, Fails("cannot have so many inputs or outputs")},
-      {"split", "num_outputs=2 axis=3", {x}, Fails("(3 vs. 3)")},
-      {"split", "num_outputs=2 axis=-4", {x}, Fails("(4294967295 vs. 3)")},
+      {"split", "num_outputs=2 axis=3", {x}, Fails("axis 3 exceeds")},
+      {"split", "num_outputs=2 axis=-4", {x}, Fails("axis -4 exceeds")},
   });
 }
 
