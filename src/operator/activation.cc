@@ -21,59 +21,25 @@ struct ActivationParam : public kestro::Parameter<ActivationParam> {
   }
 };
 
-// The derivatives are functions of the output.
-struct ReLU {
-  template <typename T>
-  static T Map(T x) {
-    return x > T(0) ? x : T(0);
-  }
-  struct Grad {
-    template <typename T>
-    static T Map(T y) {
-      return T(y > T(0) ? 1 : 0);
-    }
-  };
-};
-struct Sigmoid {
-  template <typename T>
-  static T Map(T x) {
-    return T(1) / T(1 + vexil::math::exp(-x));
-  }
-  struct Grad {
-    template <typename T>
-    static T Map(T y) {
-      return y * (T(1) - y);
-    }
-  };
-};
-struct Tanh {
-  template <typename T>
-  static auto Map(T x) {
-    return vexil::math::tanh(x);
-  }
-  struct Grad {
-    template <typename T>
-    static T Map(T y) {
-      return T(1) - y * y;
-    }
-  };
-};
-struct SoftReLU {
+UNARY_FUNCTOR(relu, x > T(0) ? x : T(0));
+UNARY_FUNCTOR(sigmoid, T(1) / T(1 + vexil::math::exp(-x)));
+UNARY_FUNCTOR(tanh, vexil::math::tanh(x));
+struct softrelu {
   template <typename T>
   static auto Map(T x) {
     using Real = vexil::Real<T>;
     const Real e = vexil::math::exp(x);
     return e > std::numeric_limits<Real>::max() ? Real(x) : vexil::math::log1p(e);
   }
-  struct Grad {
-    template <typename T>
-    static auto Map(T y) {
-      return 1 - vexil::math::exp(-y);
-    }
-  };
 };
 
-template <typename F, typename DType>
+// By the output.
+UNARY_FUNCTOR(relu_grad, T(x > T(0) ? 1 : 0));
+UNARY_FUNCTOR(sigmoid_grad, (x * (T(1) - x)));
+UNARY_FUNCTOR(tanh_grad, T(1) - x * x);
+UNARY_FUNCTOR(softrelu_grad, 1 - vexil::math::exp(-x));
+
+template <typename F, typename Grad, typename DType>
 class ActivationOp : public Operator {
  public:
   void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
@@ -83,7 +49,7 @@ class ActivationOp : public Operator {
   void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
                 const Blobs& out_data, const Requests& req, const Blobs& in_grad,
                 const Blobs& aux_states) override {
-    Elementwise<ChainRule<typename F::Grad>, DType>(req[0], in_grad[0], out_grad[0], out_data[0]);
+    Elementwise<ChainRule<Grad>, DType>(req[0], in_grad[0], out_grad[0], out_data[0]);
   }
 };
 
@@ -101,13 +67,13 @@ class ActivationProp : public InPlace<LayerProperty<ActivationProp, ActivationPa
       using DType = decltype(type);
       switch (param_.act_type) {
         case kReLU:
-          return new ActivationOp<ReLU, DType>;
+          return new ActivationOp<relu, relu_grad, DType>;
         case kSigmoid:
-          return new ActivationOp<Sigmoid, DType>;
+          return new ActivationOp<sigmoid, sigmoid_grad, DType>;
         case kTanh:
-          return new ActivationOp<Tanh, DType>;
+          return new ActivationOp<tanh, tanh_grad, DType>;
         case kSoftReLU:
-          return new ActivationOp<SoftReLU, DType>;
+          return new ActivationOp<softrelu, softrelu_grad, DType>;
       }
       LOG(FATAL) << "unknown activation type";
     });

@@ -17,21 +17,21 @@ struct ConcatParam : public kestro::Parameter<ConcatParam> {
 
 class ConcatOp : public Operator {
  public:
-  explicit ConcatOp(size_t axis) : axis_(axis) {}
+  explicit ConcatOp(size_t dimension) : dimension_(dimension) {}
 
   void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
                const Blobs& out_data, const Blobs& aux_states) override {
-    ConcatenateAlongAxis(in_data, out_data[0], axis_, req[0]);
+    ConcatenateAlongAxis(in_data, out_data[0], dimension_, req[0]);
   }
 
   void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
                 const Blobs& out_data, const Requests& req, const Blobs& in_grad,
                 const Blobs& aux_states) override {
-    SplitAlongAxis(out_grad[0], in_grad, axis_, req);
+    SplitAlongAxis(out_grad[0], in_grad, dimension_, req);
   }
 
  private:
-  const size_t axis_;
+  const size_t dimension_;
 };
 
 class ConcatProp : public MovesElements<LayerProperty<ConcatProp, ConcatParam>> {

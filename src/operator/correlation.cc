@@ -114,8 +114,8 @@ class CorrelationOp : public Operator {
   void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
                const Blobs& out_data, const Blobs& aux_states) override {
     const Geometry g = GeometryOf(out_data[kTemp1]);
-    Pad(g, in_data[kData1], out_data[kTemp1].dptr<float>());
-    Pad(g, in_data[kData2], out_data[kTemp2].dptr<float>());
+    AddPad(g, in_data[kData1], out_data[kTemp1].dptr<float>());
+    AddPad(g, in_data[kData2], out_data[kTemp2].dptr<float>());
     if (req[kOut] == kNullOp) return;
     const float *const a = out_data[kTemp1].dptr<float>(), *b = out_data[kTemp2].dptr<float>();
     float* const out = out_data[kOut].dptr<float>();
@@ -151,7 +151,7 @@ class CorrelationOp : public Operator {
     return Geometry(param_, padded.shape_[3], padded.shape_[1], padded.shape_[2]);
   }
 
-  void Pad(const Geometry& g, const TBlob& data, float* padded) const {
+  void AddPad(const Geometry& g, const TBlob& data, float* padded) const {
     const int64_t pad = param_.pad_size, height = data.shape_[2], width = data.shape_[3];
     kestro::ParallelForMeasured(data.shape_[0] * g.height, 1, [&](int64_t row, int64_t end) {
       for (; row < end; ++row) {

@@ -17,8 +17,8 @@ struct DropoutParam : public kestro::Parameter<DropoutParam> {
 
 /*! \brief What an element is multiplied with, from a sample between 0 and 1. */
 struct Keep {
-  static float Map(float sample, float probability, float scale) {
-    return sample < probability ? scale : 0;
+  static float Map(float sample, float keep_probability, float scale) {
+    return sample < keep_probability ? scale : 0;
   }
 };
 

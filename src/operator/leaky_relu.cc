@@ -34,24 +34,15 @@ struct LeakyReLUParam : public kestro::Parameter<LeakyReLUParam> {
   }
 };
 
-struct Leaky {
-  static float Map(float x, float slope) { return x > 0 ? x : x * slope; }
-};
-/*! \brief By the data, from the data or, where the slope is not negative, the output. */
-struct LeakyGrad {
-  static float Map(float x, float slope) { return x > 0 ? 1 : slope; }
-};
-struct SlopeGrad {
-  static float Map(float x) { return x > 0 ? 0 : x; }
-};
+// x is the data and y the slope. The gradient of the data takes the output for x, save in "prelu".
+BINARY_FUNCTOR(xelu, x > 0 ? x : x * y);
+BINARY_FUNCTOR(xelu_grad, x > 0 ? 1 : y);
+BINARY_FUNCTOR(elu, x > 0 ? x : (vexil::math::exp(x) - 1) * y);
+BINARY_FUNCTOR(elu_grad, x > 0 ? 1 : x + y);
+/*! \brief By the slope. */
+UNARY_FUNCTOR(prelu_grad, x > 0 ? 0 : x);
 struct ScaleAndShift {
   static float Map(float x, float scale, float shift) { return x * scale + shift; }
-};
-struct Exponential {
-  static float Map(float x, float slope) { return x > 0 ? x : (vexil::math::exp(x) - 1) * slope; }
-};
-struct ExponentialGrad {
-  static float Map(float y, float slope) { return y > 0 ? 1 : y + slope; }
 };
 
 class LeakyReLUOp : public Operator {
@@ -62,25 +53,26 @@ class LeakyReLUOp : public Operator {
                const Blobs& out_data, const Blobs& aux_states) override {
     const TBlob &data = in_data[0], &out = out_data[0];
     switch (param_.act_type) {
-      case kLeakyReLU:
-        return Elementwise<Leaky, float>(req[0], out, data, param_.slope);
       case kPReLU: {
         if (req[0] == kNullOp) return;
         const TShape shape = WithChannels(data.shape_);
-        return vexil::Map<Leaky>(
+        return vexil::Map<xelu>(
             req[0] == kAddTo, out.Size(), out.dptr<float>(), data.dptr<float>(),
             vexil::Broadcast(in_data[1].dptr<float>(), TShape{1, shape[1], 1}, shape));
       }
-      case kRReLU: {
-        if (!ctx.is_train) return Elementwise<Leaky, float>(req[0], out, data, MeanSlope());
-        const TBlob& slopes = out_data[1];
-        const auto samples = ctx.requested[0].get_random()->uniform(slopes.shape_.FlatTo2D());
-        vexil::Map<ScaleAndShift>(false, slopes.Size(), slopes.dptr<float>(), samples.dptr_,
-                                  param_.upper_bound - param_.lower_bound, param_.lower_bound);
-        return Elementwise<Leaky, float>(req[0], out, data, slopes);
-      }
+      case kRReLU:
+        if (ctx.is_train) {
+          const TBlob& slopes = out_data[1];
+          const auto samples = ctx.requested[0].get_random()->uniform(slopes.shape_.FlatTo2D());
+          vexil::Map<ScaleAndShift>(false, slopes.Size(), slopes.dptr<float>(), samples.dptr_,
+                                    param_.upper_bound - param_.lower_bound, param_.lower_bound);
+          return Elementwise<xelu, float>(req[0], out, data, slopes);
+        }
+        [[fallthrough]];
+      case kLeakyReLU:
+        return Elementwise<xelu, float>(req[0], out, data, FixedSlope());
       case kELU:
-        return Elementwise<Exponential, float>(req[0], out, data, param_.slope);
+        return Elementwise<elu, float>(req[0], out, data, param_.slope);
     }
   }
 
@@ -89,18 +81,16 @@ class LeakyReLUOp : public Operator {
                 const Blobs& aux_states) override {
     const TBlob &grad = out_grad[0], &out = out_data[0], &data_grad = in_grad[0];
     switch (param_.act_type) {
-      case kLeakyReLU:
-        return Elementwise<ChainRule<LeakyGrad>, float>(req[0], data_grad, grad, out, param_.slope);
       case kPReLU: {
         const TShape shape = WithChannels(grad.shape_), channels = {1, shape[1], 1};
         // The data's gradient may take the memory of the output's, so it comes last.
         if (req[1] != kNullOp) {
-          vexil::Reduce<vexil::red::sum, ChainRule<SlopeGrad>>(
+          vexil::Reduce<vexil::red::sum, ChainRule<prelu_grad>>(
               req[1] == kAddTo, channels, in_grad[1].dptr<float>(), shape, grad.dptr<float>(),
               in_data[0].dptr<float>());
         }
         if (req[0] != kNullOp) {
-          vexil::Map<ChainRule<LeakyGrad>>(
+          vexil::Map<ChainRule<xelu_grad>>(
               req[0] == kAddTo, shape.Size(), data_grad.dptr<float>(), grad.dptr<float>(),
               in_data[0].dptr<float>(),
               vexil::Broadcast(in_data[1].dptr<float>(), channels, shape));
@@ -108,20 +98,24 @@ class LeakyReLUOp : public Operator {
         return;
       }
       case kRReLU:
-        if (!ctx.is_train) {
-          return Elementwise<ChainRule<LeakyGrad>, float>(req[0], data_grad, grad, out,
-                                                          MeanSlope());
+        if (ctx.is_train) {
+          return Elementwise<ChainRule<xelu_grad>, float>(req[0], data_grad, grad, out,
+                                                          out_data[1]);
         }
-        return Elementwise<ChainRule<LeakyGrad>, float>(req[0], data_grad, grad, out, out_data[1]);
+        [[fallthrough]];
+      case kLeakyReLU:
+        return Elementwise<ChainRule<xelu_grad>, float>(req[0], data_grad, grad, out, FixedSlope());
       case kELU:
-        return Elementwise<ChainRule<ExponentialGrad>, float>(req[0], data_grad, grad, out,
-                                                              param_.slope);
+        return Elementwise<ChainRule<elu_grad>, float>(req[0], data_grad, grad, out, param_.slope);
     }
   }
 
  private:
-  /*! \brief The random slope of "rrelu" outside training. */
-  float MeanSlope() const { return (param_.lower_bound + param_.upper_bound) * 0.5f; }
+  /*! \brief The slope of "leaky", or of "rrelu" outside training. */
+  float FixedSlope() const {
+    if (param_.act_type == kLeakyReLU) return param_.slope;
+    return (param_.lower_bound + param_.upper_bound) * 0.5f;
+  }
   /*! \brief The shape (samples, channels, elements of a channel). */
   static TShape WithChannels(const TShape& shape) {
     return {shape[0], shape[1], vexil::ToDimension(shape.ProdShape(2, shape.ndim()))};

@@ -25,20 +25,21 @@ struct LRNParam : public kestro::Parameter<LRNParam> {
   }
 };
 
-BINARY_FUNCTOR(Power, vexil::math::pow(x, y));
+BINARY_FUNCTOR(power, vexil::math::pow(x, y));
 
 using vexil::expr::chpool;
 using vexil::expr::F;
 
-class LRNOp : public Operator {
+class LocalResponseNormOp : public Operator {
  public:
-  explicit LRNOp(const LRNParam& param) : param_(param), scale_(param.alpha / param.nsize) {}
+  explicit LocalResponseNormOp(const LRNParam& param)
+      : param_(param), scale_(param.alpha / param.nsize) {}
 
   void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
                const Blobs& out_data, const Blobs& aux_states) override {
     const auto data = Images(in_data[0]), norm = Images(out_data[1]);
     norm = chpool<vexil::red::sum>(F<vexil_op::square>(data), param_.nsize) * scale_ + param_.knorm;
-    Assign(req[0], Images(out_data[0]), data * F<Power>(norm, -param_.beta));
+    Assign(req[0], Images(out_data[0]), data * F<power>(norm, -param_.beta));
   }
 
   void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
@@ -46,9 +47,9 @@ class LRNOp : public Operator {
                 const Blobs& aux_states) override {
     const auto grad = Images(out_grad[0]), data = Images(in_data[0]), norm = Images(out_data[1]);
     const auto parts = ctx.requested[0].get_space_typed<vexil::cpu, 4, float>(data.shape_, nullptr);
-    parts = grad * data * F<Power>(norm, -param_.beta - 1);
+    parts = grad * data * F<power>(norm, -param_.beta - 1);
     Assign(req[0], Images(in_grad[0]),
-           grad * F<Power>(norm, -param_.beta) +
+           grad * F<power>(norm, -param_.beta) +
                -2 * param_.beta * scale_ * chpool<vexil::red::sum>(parts, param_.nsize) * data);
   }
 
@@ -61,7 +62,7 @@ class LRNOp : public Operator {
   const float scale_;
 };
 
-class LRNProp : public LayerProperty<LRNProp, LRNParam> {
+class LocalResponseNormProp : public LayerProperty<LocalResponseNormProp, LRNParam> {
  public:
   std::string TypeString() const override { return "LRN"; }
   std::vector<std::string> ListOutputs() const override { return {"output", "tmp_norm"}; }
@@ -81,11 +82,11 @@ class LRNProp : public LayerProperty<LRNProp, LRNParam> {
     CheckFloat32(dtype);
     CHECK_GE(in_shape[0].get<4>()[1], param_.nsize)
         << "chpool: local size must be smaller than nchannels";
-    return new LRNOp(param_);
+    return new LocalResponseNormOp(param_);
   }
 };
 
-REGISTER_LAYER("LRN", LRNProp)
+REGISTER_LAYER("LRN", LocalResponseNormProp)
     .describe(
         "Divides each element by a power of the energy of its neighbours: the elements of "
         "``nsize`` channels at the same position.")

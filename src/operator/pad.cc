@@ -35,7 +35,7 @@ struct PadParam : public kestro::Parameter<PadParam> {
 };
 
 /*! \brief The size of the data along an axis, and what is added at both ends. */
-struct Axis {
+struct PaddedAxis {
   size_t size = 1, before = 0, after = 0;
 
   size_t padded() const { return before + size + after; }
@@ -52,7 +52,7 @@ class PadOp : public Operator {
         constant_(param.constant_value),
         volumes_(data.ProdShape(0, 2)) {
     const auto axis = [&](size_t i) {
-      return Axis{data[i], param.pad_width[2 * i], param.pad_width[2 * i + 1]};
+      return PaddedAxis{data[i], param.pad_width[2 * i], param.pad_width[2 * i + 1]};
     };
     if (data.ndim() == 5) z_ = axis(2);
     y_ = axis(data.ndim() - 2);
@@ -144,7 +144,7 @@ class PadOp : public Operator {
   const bool is_edge_;
   const float constant_;
   const size_t volumes_;
-  Axis z_, y_, x_;
+  PaddedAxis z_, y_, x_;
 };
 
 class PadProp : public MovesElements<Float32Only<LayerProperty<PadProp, PadParam>>> {

@@ -16,8 +16,8 @@ struct RegressionOutputParam : public kestro::Parameter<RegressionOutputParam> {
 
 enum Inputs { kData, kLabel };
 
-UNARY_FUNCTOR(Sigmoid, 1 / (1 + vexil::math::exp(-x)));
-BINARY_FUNCTOR(SignOfDifference, x - y > 0 ? 1 : -1);
+UNARY_FUNCTOR(sigmoid, 1 / (1 + vexil::math::exp(-x)));
+BINARY_FUNCTOR(minus_sign, x - y > 0 ? 1 : -1);
 
 // A kind of regression has a name, what it makes of the data, and how its gradient follows from the
 // output and the label.
@@ -29,11 +29,11 @@ struct Linear {
 struct MeanAbsoluteError {
   static constexpr const char* kName = "MAERegressionOutput";
   using Output = vexil::op::identity;
-  using Grad = SignOfDifference;
+  using Grad = minus_sign;
 };
 struct Logistic {
   static constexpr const char* kName = "LogisticRegressionOutput";
-  using Output = Sigmoid;
+  using Output = sigmoid;
   using Grad = vexil::op::minus;
 };
 

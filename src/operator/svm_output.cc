@@ -26,7 +26,7 @@ enum Inputs { kData, kLabel };
 
 // The gradient by the score of the labelled class, and by those of the others.
 
-struct Hinge {
+struct L1_SVM {
   template <typename T>
   static T Own(T score, T margin, T coefficient) {
     return -T(score < margin ? 1 : 0) * coefficient;
@@ -36,7 +36,7 @@ struct Hinge {
     return T(-score < margin ? 1 : 0) * coefficient;
   }
 };
-struct SquaredHinge {
+struct L2_SVM {
   template <typename T>
   static T Own(T score, T margin, T coefficient) {
     return (margin > score ? T(T(2) * T(margin - score)) : T(0)) * -coefficient;
@@ -105,11 +105,11 @@ class SVMOutputProp : public OutputLayer<LayerProperty<SVMOutputProp, SVMOutputP
 
   Operator* Make(const Shapes& in_shape, int dtype) const {
     CHECK_GE(in_shape[kLabel].Size(), in_shape[kData].FlatTo2D()[0])
-        << "SVMOutput: too few labels for data of shape " << in_shape[kData];
+        << "too few labels for data of shape " << in_shape[kData];
     return vexil::RealTypeFlagSwitch(dtype, [&](auto type) -> Operator* {
       using DType = decltype(type);
-      if (param_.use_linear) return new SVMOutputOp<Hinge, DType>(param_);
-      return new SVMOutputOp<SquaredHinge, DType>(param_);
+      if (param_.use_linear) return new SVMOutputOp<L1_SVM, DType>(param_);
+      return new SVMOutputOp<L2_SVM, DType>(param_);
     });
   }
 };
