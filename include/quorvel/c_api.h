@@ -516,11 +516,12 @@ int QVSymbolCreateGroup(uint32_t num_symbols, const QVSymbolHandle* symbols, QVS
  * \brief Connects the inputs of a symbol, in place.
  * \param symbol The symbol. Inputs of an operator that are left open become variables, named after
  *               the operator and the input ("fc1_weight").
- * \param name The name to give to the operator; may be null.
+ * \param name The name to give to the operator, one of its own: without any, the weights of all
+ *             layers are called "weight". May be null.
  * \param num_args Number of symbols to connect.
  * \param keys Names of the inputs they go to, or null to connect them in order. An input that is
  *             documented as "src" has the name "data", "anchors" is "anchor", and "cls_score" is
- *             "cls_prob".
+ *             "cls_prob". Once the inputs are connected, these are names of variables to replace.
  * \param args The symbols to connect.
  */
 int QVSymbolCompose(QVSymbolHandle symbol, const char* name, uint32_t num_args,
@@ -927,7 +928,8 @@ int QVDataIterBeforeFirst(QVDataIterHandle iter);
  * \brief Goes on to the next batch.
  *
  * A bad row or record fails the call for the batch that it belongs to, and every later one of this
- * pass. The batches before it arrive as usual.
+ * pass. The batches before it arrive as usual. A JPEG file that is cut is not bad: it shows what it
+ * has, with a warning.
  * \param iter The iterator.
  * \param out Receives 1, or 0 when there are no more batches.
  */
