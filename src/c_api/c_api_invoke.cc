@@ -35,8 +35,8 @@ struct Call {
   std::vector<Resource> requested;
 };
 
-void ParseParams(int num_inputs, int num_params, const char* const* keys, const char* const* vals,
-                 NodeAttrs* attrs) {
+void SetOpAttrs(int num_inputs, int num_params, const char* const* keys, const char* const* vals,
+                NodeAttrs* attrs) {
   static const auto& num_inputs_key = Op::GetAttr<std::string>("key_var_num_args");
   if (num_params > 0) {
     CHECK_NOTNULL(keys);
@@ -71,52 +71,51 @@ std::string ShapesOf(const std::vector<NDArray>& arrays) {
 }
 
 /*! \brief Infers the outputs, makes those that are missing and checks those that are given. */
-void InferOutputs(Call* call, Inferred* arguments, Inferred* outputs) {
+void SetShapeType(Call* call, Inferred* arguments, Inferred* results) {
   static const auto& infershape = Op::GetAttr<zorbel::FInferShape>("FInferShape");
   static const auto& infertype = Op::GetAttr<zorbel::FInferType>("FInferType");
-  const Op* op = call->attrs.op;
   const NodeAttrs& attrs = call->attrs;
-  std::vector<NDArray>& ndoutputs = call->outputs;
-  const size_t infered_num_outputs = ndoutputs.size();
+  const Op* op = attrs.op;
 
   Shapes& in_shapes = arguments->shapes;
-  Shapes& out_shapes = outputs->shapes;
+  Shapes& out_shapes = results->shapes;
   in_shapes.clear();
   out_shapes.clear();
   for (const NDArray& input : call->inputs) in_shapes.push_back(input.shape());
-  for (const NDArray& output : ndoutputs) out_shapes.push_back(output.shape());
+  for (const NDArray& output : call->outputs) out_shapes.push_back(output.shape());
   CHECK(infershape.count(op)) << "Operator " << op->name << " is missing FInferShape attribute";
   CHECK(infershape[op](attrs, &in_shapes, &out_shapes))
       << "Operator " << op->name << " cannot tell all shapes from its inputs"
       << ShapesOf(call->inputs) << ", where 0 counts as unknown";
-  CHECK_EQ(out_shapes.size(), infered_num_outputs);
+  CHECK_EQ(out_shapes.size(), call->outputs.size());
   for (size_t i = 0; i < call->inputs.size(); ++i) {
     CHECK_EQ(call->inputs[i].shape(), in_shapes[i])
         << InputName(attrs, i) << " has the wrong shape for operator " << op->name;
   }
 
   Types& in_types = arguments->types;
-  Types& out_types = outputs->types;
+  Types& out_types = results->types;
   in_types.clear();
   out_types.clear();
   for (const NDArray& input : call->inputs) in_types.push_back(input.dtype());
-  for (const NDArray& output : ndoutputs) out_types.push_back(output.dtype());
+  for (const NDArray& output : call->outputs) out_types.push_back(output.dtype());
   CHECK(infertype.count(op)) << "Operator " << op->name << " is missing FInferType attribute";
   CHECK(infertype[op](attrs, &in_types, &out_types))
       << "Operator " << op->name << " cannot tell all element types from its inputs";
-  CHECK_EQ(out_types.size(), infered_num_outputs);
+  CHECK_EQ(out_types.size(), call->outputs.size());
 
-  for (size_t i = 0; i < infered_num_outputs; ++i) {
-    if (ndoutputs[i].is_none()) {
-      ndoutputs[i] = NDArray(out_shapes[i], call->ctx, true, out_types[i]);
+  for (size_t i = 0; i < call->outputs.size(); ++i) {
+    NDArray& output = call->outputs[i];
+    if (output.is_none()) {
+      output = NDArray(out_shapes[i], call->ctx, true, out_types[i]);
       continue;
     }
-    CHECK_EQ(ndoutputs[i].shape(), out_shapes[i])
+    CHECK_EQ(output.shape(), out_shapes[i])
         << i << "th output has invalid shape. Expecting " << out_shapes[i] << " got "
-        << ndoutputs[i].shape() << " in operator " << op->name;
-    CHECK_EQ(ndoutputs[i].dtype(), out_types[i])
+        << output.shape() << " in operator " << op->name;
+    CHECK_EQ(output.dtype(), out_types[i])
         << i << "th output has invalid type. Expecting " << out_types[i] << " got "
-        << ndoutputs[i].dtype() << " in operator " << op->name;
+        << output.dtype() << " in operator " << op->name;
   }
 }
 
@@ -194,7 +193,7 @@ OpContext MakeOpContext(Call* call, RunContext run_ctx) {
   return ctx;
 }
 
-void PushKernel(const FCompute& compute, Call call, const Variables& vars) {
+void PushFCompute(const FCompute& compute, Call call, const Variables& vars) {
   const Context exec_ctx = call.ctx;
   Engine::Get()->PushAsync(
       [compute, call = std::move(call)](RunContext run_ctx,
@@ -208,8 +207,8 @@ void PushKernel(const FCompute& compute, Call call, const Variables& vars) {
       exec_ctx, vars.read, vars.written);
 }
 
-void PushLayer(std::unique_ptr<Operator> layer, Call call, std::vector<uint32_t> mutated_inputs,
-               const Variables& vars) {
+void PushOperator(std::unique_ptr<Operator> layer, Call call, std::vector<uint32_t> mutated_inputs,
+                  const Variables& vars) {
   const Context exec_ctx = call.ctx;
   // The property ends with this call, and on this thread: a binding may be told of it.
   const NodeAttrs attrs = std::move(call.attrs);
@@ -252,7 +251,7 @@ std::vector<NDArray> Push(Call call, size_t num_visible_outputs) {
   // a binding that is asked for shapes may make calls of its own.
   QVAPIThreadLocalEntry* entry = QVAPIThreadLocalEntry::Get();
   Inferred arguments = std::move(entry->arguments), results = std::move(entry->outputs);
-  InferOutputs(&call, &arguments, &results);
+  SetShapeType(&call, &arguments, &results);
   const auto& kernels = call.ctx.dev_type == Context::kGPU ? fgpu : fcpu;
   const bool has_kernel = kernels.count(op) != 0;
   CHECK(has_kernel || createop.count(op))
@@ -278,11 +277,11 @@ std::vector<NDArray> Push(Call call, size_t num_visible_outputs) {
   std::vector<NDArray> outputs = call.outputs;
   if (work == exec::Work::kNothing) {
     // It still takes its turn, and passes failures on.
-    PushKernel(exec::StoreZeros, std::move(call), vars);
+    PushFCompute(exec::StoreZeros, std::move(call), vars);
   } else if (has_kernel) {
-    PushKernel(kernels[op], std::move(call), vars);
+    PushFCompute(kernels[op], std::move(call), vars);
   } else {
-    PushLayer(std::move(layer), std::move(call), std::move(mutated_inputs), vars);
+    PushOperator(std::move(layer), std::move(call), std::move(mutated_inputs), vars);
   }
   return outputs;
 }
@@ -301,14 +300,13 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
     CHECK_NOTNULL(outputs);
     zorbel::Node node;
     node.attrs.op = &Deref<const Op>(op, "op");
-    ParseParams(num_inputs, num_params, param_keys, param_vals, &node.attrs);
-    const int infered_num_inputs = static_cast<int>(node.num_inputs());
-    CHECK_EQ(num_inputs, infered_num_inputs)
-        << "Expecting " << infered_num_inputs << " inputs, got " << num_inputs << " in operator "
-        << node.attrs.op->name;
-    const int infered_num_outputs = static_cast<int>(node.num_outputs());
+    SetOpAttrs(num_inputs, num_params, param_keys, param_vals, &node.attrs);
+    const int expected = static_cast<int>(node.num_inputs());
+    CHECK_EQ(num_inputs, expected) << "Expecting " << expected << " inputs, got " << num_inputs
+                                   << " in operator " << node.attrs.op->name;
+    const int num_all_outputs = static_cast<int>(node.num_outputs());
     const int num_visible_outputs = static_cast<int>(node.num_visible_outputs());
-    CHECK_LE(num_visible_outputs, infered_num_outputs);
+    CHECK_LE(num_visible_outputs, num_all_outputs);
 
     Call call;
     call.inputs = CopyArrays(inputs, num_inputs, "inputs");
@@ -316,15 +314,15 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
     if (given == nullptr) {
       *num_outputs = num_visible_outputs;
     } else {
-      CHECK(*num_outputs == infered_num_outputs || *num_outputs == num_visible_outputs)
-          << "Expecting " << infered_num_outputs << " (all) or " << num_visible_outputs
+      CHECK(*num_outputs == num_all_outputs || *num_outputs == num_visible_outputs)
+          << "Expecting " << num_all_outputs << " (all) or " << num_visible_outputs
           << " (visible only) outputs, got " << *num_outputs << " in operator "
           << node.attrs.op->name;
       call.outputs = CopyArrays(given, num_visible_outputs, "outputs");
       for (int i = num_visible_outputs; i < *num_outputs; ++i) NotNull(given[i], "outputs");
     }
     // Hidden outputs are always made anew.
-    call.outputs.resize(infered_num_outputs);
+    call.outputs.resize(num_all_outputs);
     call.attrs = std::move(node.attrs);
 
     if (ndfunc.count(call.attrs.op)) {

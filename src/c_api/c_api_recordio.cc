@@ -11,7 +11,7 @@ using namespace quorvel;
 namespace {
 
 /*! \brief What a record-file handle stands for: a writer or a reader with its stream. */
-struct RecordFile {
+struct RecordFileContext {
   std::unique_ptr<kestro::Stream> stream;
   std::unique_ptr<kestro::RecordIOWriter> writer;
   std::unique_ptr<kestro::RecordIOReader> reader;
@@ -19,14 +19,14 @@ struct RecordFile {
   std::string record;
 };
 
-RecordFile& Writing(QVRecordIOHandle writer) {
-  auto& file = Deref<RecordFile>(writer, "writer");
+RecordFileContext& Writing(QVRecordIOHandle writer) {
+  auto& file = Deref<RecordFileContext>(writer, "writer");
   CHECK(file.writer != nullptr) << "writer is a record file opened for reading";
   return file;
 }
 
-RecordFile& Reading(QVRecordIOHandle reader) {
-  auto& file = Deref<RecordFile>(reader, "reader");
+RecordFileContext& Reading(QVRecordIOHandle reader) {
+  auto& file = Deref<RecordFileContext>(reader, "reader");
   CHECK(file.reader != nullptr) << "reader is a record file opened for writing";
   return file;
 }
@@ -36,7 +36,7 @@ RecordFile& Reading(QVRecordIOHandle reader) {
 int QVRecordIOWriterCreate(const char* uri, QVRecordIOHandle* out) {
   return Guard([&] {
     CHECK_NOTNULL(out);
-    auto file = std::make_unique<RecordFile>();
+    auto file = std::make_unique<RecordFileContext>();
     file->stream = kestro::Stream::Create(CHECK_NOTNULL(uri), "w");
     file->writer = std::make_unique<kestro::RecordIOWriter>(file->stream.get());
     *out = file.release();
@@ -46,7 +46,7 @@ int QVRecordIOWriterCreate(const char* uri, QVRecordIOHandle* out) {
 int QVRecordIOWriterFree(QVRecordIOHandle writer) {
   if (writer == nullptr) return 0;
   return Guard([&] {
-    const std::unique_ptr<RecordFile> file(&Writing(writer));
+    const std::unique_ptr<RecordFileContext> file(&Writing(writer));
     file->stream->Flush();
   });
 }
@@ -68,7 +68,7 @@ int QVRecordIOWriterTell(QVRecordIOHandle writer, size_t* pos) {
 int QVRecordIOReaderCreate(const char* uri, QVRecordIOHandle* out) {
   return Guard([&] {
     CHECK_NOTNULL(out);
-    auto file = std::make_unique<RecordFile>();
+    auto file = std::make_unique<RecordFileContext>();
     file->stream = kestro::Stream::Create(CHECK_NOTNULL(uri), "r");
     file->reader = std::make_unique<kestro::RecordIOReader>(file->stream.get());
     *out = file.release();
@@ -84,7 +84,7 @@ int QVRecordIOReaderReadRecord(QVRecordIOHandle reader, const char** buf, size_t
   return Guard([&] {
     CHECK_NOTNULL(buf);
     CHECK_NOTNULL(size);
-    RecordFile& file = Reading(reader);
+    RecordFileContext& file = Reading(reader);
     const bool found = file.reader->NextRecord(&file.record);
     *buf = found ? file.record.data() : nullptr;
     *size = found ? file.record.size() : 0;

@@ -16,7 +16,7 @@ using zorbel::Symbol;
 namespace {
 
 /*! \brief What a predictor handle stands for. */
-struct Predictor {
+struct QVAPIPredictor {
   std::vector<NDArray> out_arrays;
   /*! \brief The arrays of the arguments, which the executor reads. */
   std::unordered_map<std::string, NDArray> arguments;
@@ -24,7 +24,7 @@ struct Predictor {
 };
 
 /*! \brief What an array-list handle stands for. The values of array i begin at `offsets[i]`. */
-struct ArrayList {
+struct QVAPINDList {
   std::vector<std::string> keys;
   Shapes shapes;
   std::vector<size_t> offsets;
@@ -154,7 +154,6 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
     }
     const zorbel::Graph graph =
         zorbel::pass::InferShape(Symbol2Graph(symbol), std::move(input_shapes), "__shape__");
-    const bool infer_complete = graph.GetAttr<size_t>("shape_num_unknown_nodes") == 0;
     Shapes arg_shapes, out_shapes, aux_shapes;
     SplitByRole(graph, graph.GetAttr<Shapes>("shape"), &arg_shapes, &out_shapes, &aux_shapes);
     const std::vector<std::string> arg_names = symbol.ListInputNames(Symbol::kReadOnlyInputs);
@@ -162,13 +161,14 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
     for (size_t i = arg_names.size(); i-- > 0;) {
       if (op::shape_is_none(arg_shapes[i])) unknown = " of \"" + arg_names[i] + '"';
     }
-    CHECK(infer_complete) << "The shape information of is not enough to get the shapes" << unknown;
+    CHECK_EQ(graph.GetAttr<size_t>("shape_num_unknown_nodes"), 0U)
+        << "The shape information of is not enough to get the shapes" << unknown;
 
     const Context ctx = MakeContext(device_type, device_id);
     const std::vector<NDArray> args = MakeArrays(arg_names, arg_shapes, ctx, "arg:", params);
     const std::vector<NDArray> states =
         MakeArrays(symbol.ListInputNames(Symbol::kMutatedInputs), aux_shapes, ctx, "aux:", params);
-    auto predictor = std::make_unique<Predictor>();
+    auto predictor = std::make_unique<QVAPIPredictor>();
     for (size_t i = 0; i < args.size(); ++i) predictor->arguments[arg_names[i]] = args[i];
     predictor->executor.reset(Executor::Bind(symbol, ctx, {}, args,
                                              std::vector<NDArray>(args.size()),
@@ -184,7 +184,7 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
 
 int QVPredSetInput(QVPredictorHandle predictor, const char* key, const float* data, uint32_t size) {
   return Guard([&] {
-    const auto& arguments = Deref<Predictor>(predictor, "predictor").arguments;
+    const auto& arguments = Deref<QVAPIPredictor>(predictor, "predictor").arguments;
     const auto argument = arguments.find(CHECK_NOTNULL(key));
     CHECK(argument != arguments.end()) << "cannot find input key " << key;
     if (size != 0) CHECK_NOTNULL(data);
@@ -193,24 +193,24 @@ int QVPredSetInput(QVPredictorHandle predictor, const char* key, const float* da
 }
 
 int QVPredForward(QVPredictorHandle predictor) {
-  return Guard([&] { Deref<Predictor>(predictor, "predictor").executor->Forward(false); });
+  return Guard([&] { Deref<QVAPIPredictor>(predictor, "predictor").executor->Forward(false); });
 }
 
 int QVPredPartialForward(QVPredictorHandle predictor, int step, int* steps_left) {
   return Guard([&] {
     CHECK_NOTNULL(steps_left);
-    Deref<Predictor>(predictor, "predictor").executor->PartialForward(false, step, steps_left);
+    Deref<QVAPIPredictor>(predictor, "predictor").executor->PartialForward(false, step, steps_left);
   });
 }
 
 int QVPredGetOutputShape(QVPredictorHandle predictor, uint32_t out_index,
                          const uint32_t** shape_data, uint32_t* shape_ndim) {
   return Guard([&] {
-    const auto* p = &Deref<Predictor>(predictor, "predictor");
+    const auto& p = Deref<QVAPIPredictor>(predictor, "predictor");
     CHECK_NOTNULL(shape_data);
     CHECK_NOTNULL(shape_ndim);
-    CHECK_LT(out_index, p->out_arrays.size()) << "Index exceed number of outputs";
-    const TShape& shape = p->out_arrays[out_index].shape();
+    CHECK_LT(out_index, p.out_arrays.size()) << "Index exceed number of outputs";
+    const TShape& shape = p.out_arrays[out_index].shape();
     *shape_data = shape.begin();
     *shape_ndim = shape.ndim();
   });
@@ -218,15 +218,15 @@ int QVPredGetOutputShape(QVPredictorHandle predictor, uint32_t out_index,
 
 int QVPredGetOutput(QVPredictorHandle predictor, uint32_t index, float* data, uint32_t size) {
   return Guard([&] {
-    const auto* p = &Deref<Predictor>(predictor, "predictor");
-    CHECK_LT(index, p->out_arrays.size()) << "Output index out of range";
+    const auto& p = Deref<QVAPIPredictor>(predictor, "predictor");
+    CHECK_LT(index, p.out_arrays.size()) << "Output index out of range";
     if (size != 0) CHECK_NOTNULL(data);
-    CopyFloats(p->out_arrays[index], data, size);
+    CopyFloats(p.out_arrays[index], data, size);
   });
 }
 
 int QVPredFree(QVPredictorHandle predictor) {
-  delete static_cast<Predictor*>(predictor);
+  delete static_cast<QVAPIPredictor*>(predictor);
   return 0;
 }
 
@@ -235,7 +235,7 @@ int QVNDListCreate(const char* list_bytes, int list_size, QVNDListHandle* out_li
   return Guard([&] {
     CHECK_NOTNULL(out_list);
     CHECK_NOTNULL(out_length);
-    auto list = std::make_unique<ArrayList>();
+    auto list = std::make_unique<QVAPINDList>();
     std::vector<NDArray> arrays;
     LoadArrays(list_bytes, list_size, &arrays, &list->keys);
     list->keys.resize(arrays.size());
@@ -256,20 +256,20 @@ int QVNDListCreate(const char* list_bytes, int list_size, QVNDListHandle* out_li
 int QVNDListGet(QVNDListHandle list, uint32_t index, const char** out_key, const float** out_data,
                 const uint32_t** out_shape, uint32_t* out_ndim) {
   return Guard([&] {
-    const auto* p = &Deref<ArrayList>(list, "list");
+    const auto& p = Deref<QVAPINDList>(list, "list");
     CHECK_NOTNULL(out_key);
     CHECK_NOTNULL(out_data);
     CHECK_NOTNULL(out_shape);
     CHECK_NOTNULL(out_ndim);
-    CHECK_LT(index, p->shapes.size()) << "Index out of range";
-    *out_key = p->keys[index].c_str();
-    *out_data = p->data.empty() ? nullptr : p->data.data() + p->offsets[index];
-    *out_shape = p->shapes[index].begin();
-    *out_ndim = p->shapes[index].ndim();
+    CHECK_LT(index, p.shapes.size()) << "Index out of range";
+    *out_key = p.keys[index].c_str();
+    *out_data = p.data.empty() ? nullptr : p.data.data() + p.offsets[index];
+    *out_shape = p.shapes[index].begin();
+    *out_ndim = p.shapes[index].ndim();
   });
 }
 
 int QVNDListFree(QVNDListHandle list) {
-  delete static_cast<ArrayList*>(list);
+  delete static_cast<QVAPINDList*>(list);
   return 0;
 }

@@ -122,8 +122,7 @@ TEST(Predictor, RefusesWhatDoesNotFit) {
   } cases[] = {
       {[](Network* net) { net->json = "{"; }, "Error at Line 0"},
       {[](Network* net) { net->outputs = {"x"}; }, "didn't find node name: x_output"},
-      {[](Network* net) { net->params.clear(); },
-       "Check failed: curr_ptr_ + size <= buffer_size_ the data ends after 0 bytes"},
+      {[](Network* net) { net->params.clear(); }, "the data ends after 0 bytes"},
       {[](Network* net) { net->params[0] = 0; }, "Invalid NDArray file format"},
       {[](Network* net) {
          net->params = Saved({Array({2}, {1, 2})}, {});
@@ -211,5 +210,5 @@ TEST(ArrayList, HandsOutArraysOfEveryTypeAsFloats) {
   }
   EXPECT_FAILS(QVNDListGet(handle, length, &key, &data, &shape, &ndim), "Index out of range");
   EXPECT_FAILS(QVNDListCreate(bytes.data(), -1, &handle, &length), "negative");
-  EXPECT_FAILS(QVNDListCreate(bytes.data(), 30, &handle, &length), "curr_ptr_ + size");
+  EXPECT_FAILS(QVNDListCreate(bytes.data(), 30, &handle, &length), "the data ends after 30 bytes");
 }
