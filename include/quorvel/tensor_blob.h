@@ -50,7 +50,7 @@ class TBlob {
 
   /*! \brief The same memory under another shape with as many elements. */
   TBlob reshape(const TShape& shape) const {
-    CHECK_EQ(this->shape_.Size(), shape.Size())
+    CHECK_EQ(shape_.Size(), shape.Size())
         << "Shape size mismatch " << shape_.Size() << " v.s. " << shape.Size();
     return TBlob(dptr_, shape, dev_mask_, type_flag_);
   }
@@ -83,8 +83,8 @@ class TBlob {
   vexil::Tensor<Device, dim, DType> get_with_shape(const vexil::Shape<dim>& shape,
                                                    vexil::Stream<Device>* stream = nullptr) const {
     DType* data = Typed<Device, DType>();
-    CHECK_EQ(this->CheckContiguous(), true) << "TBlob.get_reshape: must be contiguous";
-    CHECK_EQ(this->shape_.Size(), shape.Size())
+    CHECK(CheckContiguous()) << "TBlob.get_reshape: must be contiguous";
+    CHECK_EQ(shape_.Size(), shape.Size())
         << "TBlob.get_with_shape: new and old shape do not match total elements";
     return {data, shape, shape[dim - 1], stream};
   }

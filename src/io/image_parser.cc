@@ -48,7 +48,7 @@ void ImageRecordIOParser::Init(const kestro::parameter::KeyValues& kwargs) {
   if (!param_.path_imglist.empty()) {
     label_map_.emplace(param_.path_imglist, param_.label_width, !param_.verbose);
   }
-  CHECK(param_.path_imgrec.length() != 0) << "ImageRecordIOIterator: must specify image_rec";
+  CHECK(!param_.path_imgrec.empty()) << "ImageRecordIOIterator: must specify image_rec";
   if (param_.verbose) {
     LOG(INFO) << "ImageRecordIOParser: " << param_.path_imgrec << ", use " << slices_.size()
               << " threads for decoding..";

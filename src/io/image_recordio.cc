@@ -29,15 +29,12 @@ std::string LineText(const kestro::InputSplit::Blob& record) {
 }  // namespace
 
 void ImageRecordIO::Load(const char* buf, size_t size) {
-  CHECK(size >= sizeof(header));
+  CHECK_GE(size, sizeof(header)) << "a record ends within its header";
   std::memcpy(&header, buf, sizeof(header));
   content = buf + sizeof(header);
   content_size = size - sizeof(header);
-  // The message shows the condition as it is written here.
-  // clang-format off
-  CHECK(content_size >= sizeof(float)*header.flag);
-  // clang-format on
   num_label = header.flag;
+  CHECK_GE(content_size, sizeof(float) * num_label) << "a record ends within its labels";
   label = num_label == 0 ? nullptr : content;
   content += sizeof(float) * num_label;
   content_size -= sizeof(float) * num_label;

@@ -24,25 +24,26 @@ void PrefetcherIter::Init(const kestro::parameter::KeyValues& kwargs) {
   producer_.Init([this](DataBatch** cell) { return Fill(cell); }, [this] { Reset(); });
 }
 
-bool PrefetcherIter::Fill(DataBatch** dptr) {
-  if (*dptr) loader_->OfferMemory((*dptr)->data.at(0).data());
+bool PrefetcherIter::Fill(DataBatch** cell) {
+  if (*cell) loader_->OfferMemory((*cell)->data.at(0).data());
   if (!loader_->Next()) return false;
   const TBlobBatch& batch = loader_->Value();
-  if (!*dptr) {
-    *dptr = new DataBatch;
-    (*dptr)->index.resize(batch.batch_size);
+  if (!*cell) {
+    *cell = new DataBatch;
+    (*cell)->index.resize(batch.batch_size);
     for (const TBlob& blob : batch.data) {
       const int dtype = param_.dtype ? *param_.dtype : blob.type_flag_;
-      (*dptr)->data.emplace_back(blob.shape_, Context(), false, dtype);
+      (*cell)->data.emplace_back(blob.shape_, Context(), false, dtype);
     }
   }
-  CHECK(batch.data.size() == (*dptr)->data.size());
+  DataBatch& out = **cell;
+  CHECK_EQ(batch.data.size(), out.data.size());
   for (size_t i = 0; i < batch.data.size(); ++i) {
-    CHECK_EQ((*dptr)->data.at(i).shape(), batch.data[i].shape_);
-    CopyBlob(batch.data[i], false, (*dptr)->data[i].data());
+    CHECK_EQ(batch.data[i].shape_, out.data[i].shape());
+    CopyBlob(batch.data[i], false, out.data[i].data());
   }
-  (*dptr)->num_batch_padd = batch.num_batch_padd;
-  std::copy(batch.inst_index.begin(), batch.inst_index.end(), (*dptr)->index.begin());
+  out.num_batch_padd = batch.num_batch_padd;
+  std::copy(batch.inst_index.begin(), batch.inst_index.end(), out.index.begin());
   ++filled_;
   wrapped_ = batch.wrapped;
   return true;

@@ -148,8 +148,7 @@ void CopyFromTo(const NDArray& from, NDArray* to, int priority) {
 
 void NDArray::SyncCopyFromCPU(const void* data, size_t size) const {
   CHECK(!is_none()) << "NDArray is not initialized";
-  const TShape& dshape = shape_;
-  CHECK_EQ(dshape.Size(), size) << "Memory size do not match";
+  CHECK_EQ(shape_.Size(), size) << "Memory size do not match";
   CheckOnCPU(*this);
   WaitToWrite();
   CheckAndAlloc();
@@ -159,8 +158,7 @@ void NDArray::SyncCopyFromCPU(const void* data, size_t size) const {
 
 void NDArray::SyncCopyToCPU(void* data, size_t size) const {
   CHECK(!is_none()) << "NDArray is not initialized";
-  const TShape& dshape = shape_;
-  CHECK_EQ(dshape.Size(), size) << "Memory size do not match";
+  CHECK_EQ(shape_.Size(), size) << "Memory size do not match";
   CheckOnCPU(*this);
   WaitToRead();
   CopyBlob(this->data(), false, TBlob(data, shape_, vexil::cpu::kDevMask, dtype_));

@@ -142,7 +142,7 @@ void SampleOP(NDArray* out, const Sample& sample) {
 }
 
 void SetValueOp(const float& value, NDArray* out) {
-  CHECK_NE(out->is_none(), true) << "Set value target must not be empty";
+  CHECK(!out->is_none()) << "Set value target must not be empty";
   Push({}, *out, [value](const Blobs&, const TBlob& out) {
     vexil::TypeFlagSwitch(out.type_flag_, [&](auto type) {
       using DType = decltype(type);

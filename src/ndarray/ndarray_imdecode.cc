@@ -16,7 +16,7 @@ using vexil::cpu;
 template <typename DType>
 void Store(const uint8_t* image, size_t row_step, size_t pixel_step, const TShape& shape,
            const DType* mean, DType* out) {
-  const size_t channels = shape[1], height = shape[2], width = shape[3];
+  const size_t channels = shape[0], height = shape[1], width = shape[2];
   for (size_t k = 0; k < channels; ++k) {
     for (size_t i = 0; i < height; ++i) {
       const uint8_t* const row = image + i * row_step + k;
@@ -41,41 +41,34 @@ void Imdecode(NDArray* ret, const NDArray& mean, size_t index, size_t x0, size_t
               size_t y1, size_t n_channels, size_t size, const char* str_img) {
   const cv::Mat res =
       DecodeImage(str_img, size, n_channels == 1 ? cv::IMREAD_GRAYSCALE : cv::IMREAD_UNCHANGED);
-  CHECK(res.data != NULL) << "OpenCV Failed to decode image";
-  CHECK_LE(n_channels, static_cast<size_t>(res.channels()));
+  CHECK(!res.empty()) << "OpenCV Failed to decode image";
+  CHECK_LE(n_channels, static_cast<size_t>(res.channels())) << "the image has fewer channels";
   if (y0 == y1) {
     x0 = y0 = 0;
     x1 = res.cols;
     y1 = res.rows;
   }
-  CHECK(x1 <= static_cast<size_t>(res.cols) && y1 <= static_cast<size_t>(res.rows));
-  CHECK_LE(x0, x1);
-  CHECK_LE(y0, y1);
+  CHECK(x0 <= x1 && x1 <= static_cast<size_t>(res.cols) && y0 <= y1 &&
+        y1 <= static_cast<size_t>(res.rows))
+      << "the image has no columns " << x0 << " to " << x1 << " or rows " << y0 << " to " << y1;
+  const TShape shape{static_cast<uint32_t>(n_channels), static_cast<uint32_t>(y1 - y0),
+                     static_cast<uint32_t>(x1 - x0)};
   if (ret->is_none()) {
     const int dtype = mean.is_none() ? vexil::default_type_flag : mean.dtype();
-    *ret = NDArray(TShape{static_cast<uint32_t>(n_channels), static_cast<uint32_t>(y1 - y0),
-                          static_cast<uint32_t>(x1 - x0)},
-                   Context(), false, dtype);
+    *ret = NDArray(shape, Context(), false, dtype);
   }
 
-  NDArray buff;
-  if (ret->shape().ndim() == 3) {
-    buff = ret->Reshape({1, ret->shape()[0], ret->shape()[1], ret->shape()[2]});
-  } else {
-    CHECK_EQ(ret->shape().ndim(), 4);
-    buff = ret->Slice(static_cast<uint32_t>(index), static_cast<uint32_t>(index + 1));
+  NDArray buff = *ret;
+  if (ret->shape().ndim() == 4) {
+    const auto i = static_cast<uint32_t>(index);
+    buff = ret->Slice(i, i + 1).Reshape(TShape(ret->shape().begin() + 1, ret->shape().end()));
   }
   CHECK_EQ(buff.ctx().dev_mask(), cpu::kDevMask);
-  CHECK_EQ(n_channels, buff.shape()[1]);
-  CHECK_EQ(y1 - y0, buff.shape()[2]);
-  CHECK_EQ(x1 - x0, buff.shape()[3]);
+  CHECK_EQ(buff.shape(), shape) << "the output has another shape than the image";
   if (!mean.is_none()) {
     CHECK_EQ(mean.dtype(), buff.dtype());
     CHECK_EQ(mean.ctx().dev_mask(), cpu::kDevMask);
-    CHECK_EQ(mean.shape().ndim(), 3);
-    CHECK_EQ(mean.shape()[0], buff.shape()[1]);
-    CHECK_EQ(mean.shape()[1], buff.shape()[2]);
-    CHECK_EQ(mean.shape()[2], buff.shape()[3]);
+    CHECK_EQ(mean.shape(), shape) << "the mean has another shape than the image";
     mean.WaitToRead();
   }
   buff.WaitToWrite();

@@ -93,7 +93,7 @@ TEST_F(ExecutorFunctions, RefuseToBindWhatDoesNotFit) {
     EXPECT_FAILS(Bind(QV_CPU, 0, request, &out), "unknown request");
   }
   EXPECT_FAILS(QVExecutorBind(turn, QV_CPU, 0, 0, nullptr, nullptr, nullptr, 0, nullptr, &out),
-               "arg_top < in_args.size()");
+               "there is no array for the argument");
   EXPECT_FAILS(QVExecutorBind(turn, QV_CPU, 0, 1, args, args, nullptr, 0, nullptr, &out),
                "arg_arrays");
   EXPECT_EQ(out, nullptr);

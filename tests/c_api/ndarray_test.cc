@@ -180,6 +180,5 @@ TEST(ArrayFunctions, SaveAndLoadOneArrayAsBytes) {
   const std::string bytes(buf, size);
   EXPECT_OK(QVNDArrayLoadFromRawBytes(bytes.data(), size, &out));
   EXPECT_EQ(Array(out).values(), x.values());
-  EXPECT_FAILS(QVNDArrayLoadFromRawBytes(bytes.data(), size - 1, &out),
-               "Check failed: curr_ptr_ + size <= buffer_size_");
+  EXPECT_FAILS(QVNDArrayLoadFromRawBytes(bytes.data(), size - 1, &out), "the data ends after");
 }

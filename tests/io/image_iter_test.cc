@@ -183,10 +183,8 @@ TEST_F(ImageRecords, FailAtTheBatchOfTheFirstBadOne) {
     KeyValues kwargs;
     const char* error;
   } cases[] = {
-      {std::string(23, '\0'), {}, "Check failed: size >= sizeof(header)"},
-      {ImageRecord(77, "", {1, 2, 3}).substr(0, 35),
-       {},
-       "content_size >= sizeof(float)*header.flag"},
+      {std::string(23, '\0'), {}, "(23 vs. 24) a record ends within its header"},
+      {ImageRecord(77, "", {1, 2, 3}).substr(0, 35), {}, "a record ends within its labels"},
       {ImageRecord(77, ""), {}, "Invalid image with index 77"},
       {ImageRecord(77, good.substr(0, good.size() / 2)), {{"resize", "8"}}, "index 77. It is cut"},
       {ImageRecord(77, huge), {}, "index 77. It is cut, too large"},
@@ -256,7 +254,7 @@ TEST_F(ImageRecords, RefuseBadParametersAtOnce) {
       {{{"aug_seq", "aug_default,blur"}}, "Cannot find image augmenter 'blur'"},
       {{{"max_crop_size", "1"}}, "max_crop_size needs a min_crop_size"},
       {{{"max_rotate_angle", "-1"}, {"rotate", "5"}}, "max_rotate_angle must not be negative"},
-      {{{"num_parts", "-1"}}, "param_.num_parts >= 1"},
+      {{{"num_parts", "-1"}}, "the data has at least one part"},
       {{{"path_imglist", dir_.Write("a", "7 0.5 \n8 1 2\n")}, {"label_width", "2"}},
        "Bad ImageList format: 7 0.5"},
       {{{"path_imglist", dir_.Write("b", "7 0.5\r\n8 1 2\n")}, {"label_width", "2"}},

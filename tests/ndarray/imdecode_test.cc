@@ -80,14 +80,14 @@ TEST(Imdecode, RefusesWhatDoesNotFit) {
     std::vector<uint8_t> image;
     const char* error;
   } cases[] = {
-      {{0, 0, 0, 0, 0, 3}, {}, "res.data != NULL OpenCV Failed to decode image"},
-      {{0, 0, 0, 0, 0, 3}, {1, 2, 3}, "res.data != NULL OpenCV Failed to decode image"},
-      {{0, 0, 0, 0, 0, 4}, image, "n_channels <= static_cast<size_t>(res.channels()) (4 vs. 3)"},
-      {{0, 0, 0, 5, 3, 3}, image, "x1 <= static_cast<size_t>(res.cols)"},
-      {{0, 3, 0, 1, 3, 3}, image, "x0 <= x1 (3 vs. 1)"},
-      {{0, 0, 2, 4, 1, 3}, image, "y0 <= y1 (2 vs. 1)"},
+      {{0, 0, 0, 0, 0, 3}, {}, "OpenCV Failed to decode image"},
+      {{0, 0, 0, 0, 0, 3}, {1, 2, 3}, "OpenCV Failed to decode image"},
+      {{0, 0, 0, 0, 0, 4}, image, "(4 vs. 3) the image has fewer channels"},
+      {{0, 0, 0, 5, 3, 3}, image, "no columns 0 to 5 or rows 0 to 3"},
+      {{0, 3, 0, 1, 3, 3}, image, "no columns 3 to 1"},
+      {{0, 0, 2, 4, 1, 3}, image, "rows 2 to 1"},
       {{2, 0, 0, 4, 3, 3}, image, "Slice end index out of range"},
-      {{0, 0, 0, 3, 3, 3}, image, "x1 - x0 == buff.shape()[3] (3 vs. 4)"},
+      {{0, 0, 0, 3, 3, 3}, image, "((3,3,4) vs. (3,3,3)) the output has another shape"},
       {{-1, 0, 0, 4, 3, 3}, image, "-1 is no position"},
       {{0, 0, 0, 4294967296.0f, 3, 3}, image, "is no position"},
   };

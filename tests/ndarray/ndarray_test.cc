@@ -21,9 +21,9 @@ TEST(NDArray, ViewsShareMemory) {
 
 TEST(NDArray, RefusesViewsBeyondItsElements) {
   const NDArray array = Range({4, 3});
-  EXPECT_ERROR(array.Slice(2, 5), "shape_[0] >= end (4 vs. 5) Slice end index out of range");
+  EXPECT_ERROR(array.Slice(2, 5), "(4 vs. 5) Slice end index out of range");
   EXPECT_ERROR(array.Slice(3, 2), "Slice ends before it begins");
-  EXPECT_ERROR(array.At(4), "shape_[0] > idx (4 vs. 4) index out of range");
+  EXPECT_ERROR(array.At(4), "(4 vs. 4) index out of range");
   EXPECT_ERROR(array.Reshape({13}), "target shape size is different from current shape");
   EXPECT_ERROR(array.AsArray({7}, vexil::kFloat64), "target memory size is bigger");
   EXPECT_ERROR(NDArray().At(0), "NDArray is not initialized");
