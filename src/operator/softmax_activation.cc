@@ -35,7 +35,7 @@ class SoftmaxActivationOp : public Operator {
   void Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs& in_data,
                 const Blobs& out_data, const Requests& req, const Blobs& in_grad,
                 const Blobs& aux_states) override {
-    SoftmaxBackward<SoftmaxGrad, float>(Axis(out_data[0]), ctx.requested[0], out_grad[0],
+    SoftmaxBackward<softmax_bwd, float>(Axis(out_data[0]), ctx.requested[0], out_grad[0],
                                         out_data[0], req[0], in_grad[0]);
   }
 

@@ -138,7 +138,8 @@ void BinaryCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const B
   });
 }
 
-/*! \brief "FCompute<cpu>" of an operator of an array and a number, which ParseScalar has read. */
+/*! \brief "FCompute<cpu>" of an operator of an array and a number, which ParseScalarAttr has read.
+ */
 template <typename OP>
 void BinaryScalarCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
                          const Requests& req, const Blobs& outputs) {
@@ -218,7 +219,7 @@ inline zorbel::FInplaceOption Inplace(std::vector<std::pair<int, int>> pairs) {
 /*! \brief The same with an "FCompute<cpu>" of its own. */
 #define REGISTER_BINARY_SCALAR_COMPUTE(name, compute)                        \
   ZORBEL_REGISTER_OP(name)                                                   \
-      .set_attr_parse_fn(ParseScalar)                                        \
+      .set_attr_parse_fn(ParseScalarAttr)                                    \
       .set_attr<zorbel::FInferShape>("FInferShape", ElemwiseShape<1, 1>)     \
       .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<1, 1>)        \
       .set_attr<zorbel::FInplaceOption>("FInplaceOption", Inplace({{0, 0}})) \
@@ -229,7 +230,7 @@ inline zorbel::FInplaceOption Inplace(std::vector<std::pair<int, int>> pairs) {
 /*! \brief Registers the gradient of such an operator, which BinaryScalarBackward computes. */
 #define REGISTER_BINARY_SCALAR_GRAD(name, compute)              \
   REGISTER_BINARY_COMPUTE(name, (ElemwiseShape<2, 1>), compute) \
-      .set_attr_parse_fn(ParseScalar)                           \
+      .set_attr_parse_fn(ParseScalarAttr)                       \
       .add_argument("scalar", "float", "scalar value")
 
 /*! \brief Registers an operator of two arrays, lhs and rhs, of one shape and type. */
@@ -240,7 +241,7 @@ inline zorbel::FInplaceOption Inplace(std::vector<std::pair<int, int>> pairs) {
 #define REGISTER_BINARY_COMPUTE(name, infer_shape, compute)                          \
   ZORBEL_REGISTER_OP(name)                                                           \
       .set_num_inputs(2)                                                             \
-      .set_attr<zorbel::FListInputNames>("FListInputNames", LhsRhsNames)             \
+      .set_attr<zorbel::FListInputNames>("FListInputNames", LhsRhsInputNames)        \
       .set_attr<zorbel::FInferShape>("FInferShape", infer_shape)                     \
       .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<2, 1>)                \
       .set_attr<zorbel::FInplaceOption>("FInplaceOption", Inplace({{0, 0}, {1, 0}})) \

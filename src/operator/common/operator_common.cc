@@ -16,7 +16,7 @@ void ThrowWithOperator(const kestro::ParamError& error, const zorbel::NodeAttrs&
   throw kestro::ParamError(os.str());
 }
 
-void ParseScalar(zorbel::NodeAttrs* attrs) {
+void ParseScalarAttr(zorbel::NodeAttrs* attrs) {
   const auto scalar = attrs->dict.find("scalar");
   const std::string text = scalar == attrs->dict.end() ? "" : scalar->second;
   try {
@@ -110,7 +110,7 @@ bool SameType(const zorbel::NodeAttrs& attrs, std::vector<int>* in, std::vector<
   return !type_is_none(ElemwiseAttr<int, assign_type>(attrs, in, out, -1));
 }
 
-std::vector<std::string> LhsRhsNames(const zorbel::NodeAttrs& attrs) { return {"lhs", "rhs"}; }
+std::vector<std::string> LhsRhsInputNames(const zorbel::NodeAttrs& attrs) { return {"lhs", "rhs"}; }
 
 void CheckFloat32(int dtype) {
   TBlob(nullptr, TShape(), vexil::cpu::kDevMask, dtype).Typed<vexil::cpu, float>();

@@ -36,7 +36,7 @@ void ParamParser(zorbel::NodeAttrs* attrs) {
  * \brief The attribute parser of operators of an array and a number: the parameter "scalar" becomes
  *  a double. What follows the number is ignored.
  */
-void ParseScalar(zorbel::NodeAttrs* attrs);
+void ParseScalarAttr(zorbel::NodeAttrs* attrs);
 
 /*! \brief Lets a parameter that is a type flag be given as the name of the element type. */
 inline kestro::parameter::FieldEntry<int>& AddTypeNames(kestro::parameter::FieldEntry<int>& field) {
@@ -105,7 +105,7 @@ inline zorbel::FListInputNames InputNames(std::initializer_list<const char*> lis
   };
 }
 /*! \brief "FListInputNames" of operators of two arrays: lhs and rhs. */
-std::vector<std::string> LhsRhsNames(const zorbel::NodeAttrs& attrs);
+std::vector<std::string> LhsRhsInputNames(const zorbel::NodeAttrs& attrs);
 
 /*! \brief The position of an axis that may be counted from the end. */
 int CheckAxis(int axis, int ndim);

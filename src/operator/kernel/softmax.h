@@ -26,15 +26,15 @@ void SoftmaxForward(uint32_t axis, const TBlob& data, OpReqType req, const TBlob
 
 // Functors of the output's gradient, the output and the sum of `Term` of both over their line.
 
-struct SoftmaxGrad {
+struct softmax_bwd {
   using Term = vexil::op::mul;
   template <typename T>
   static T Map(T ograd, T out, T sum) {
     return out * T(ograd - sum);
   }
 };
-struct LogSoftmaxGrad {
-  BINARY_FUNCTOR(Term, x);
+struct log_softmax_bwd {
+  using Term = vexil_op::left;
   template <typename T>
   static T Map(T ograd, T out, T sum) {
     return ograd - T(vexil::math::exp(out) * vexil::Real<T>(sum));

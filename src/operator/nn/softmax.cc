@@ -13,7 +13,7 @@ struct SoftmaxParam : public kestro::Parameter<SoftmaxParam> {
   }
 };
 
-int Axis(const zorbel::NodeAttrs& attrs, const TShape& shape) {
+int AxisOf(const zorbel::NodeAttrs& attrs, const TShape& shape) {
   return CheckAxis(kestro::get<SoftmaxParam>(attrs.parsed).axis, shape.ndim());
 }
 
@@ -21,7 +21,7 @@ template <typename Result>
 void SoftmaxCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
                     const Requests& req, const Blobs& outputs) {
   vexil::RealTypeFlagSwitch(inputs[0].type_flag_, [&](auto type) {
-    SoftmaxForward<Result, decltype(type)>(Axis(attrs, inputs[0].shape_), inputs[0], req[0],
+    SoftmaxForward<Result, decltype(type)>(AxisOf(attrs, inputs[0].shape_), inputs[0], req[0],
                                            outputs[0]);
   });
 }
@@ -31,14 +31,14 @@ template <typename OP>
 void SoftmaxGradCompute(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
                         const Requests& req, const Blobs& outputs) {
   vexil::RealTypeFlagSwitch(inputs[0].type_flag_, [&](auto type) {
-    SoftmaxBackward<OP, decltype(type)>(Axis(attrs, inputs[0].shape_), ctx.requested[0], inputs[0],
-                                        inputs[1], req[0], outputs[0]);
+    SoftmaxBackward<OP, decltype(type)>(AxisOf(attrs, inputs[0].shape_), ctx.requested[0],
+                                        inputs[0], inputs[1], req[0], outputs[0]);
   });
 }
 
 /*! \brief ElemwiseType that refuses integers. */
 template <int n_in>
-bool SoftmaxType(const zorbel::NodeAttrs& attrs, std::vector<int>* in, std::vector<int>* out) {
+bool SoftmaxType(const zorbel::NodeAttrs& attrs, Types* in, Types* out) {
   return ElemwiseType<n_in, 1>(attrs, in, out) &&
          vexil::RealTypeFlagSwitch((*out)[0], [](auto) { return true; });
 }
@@ -47,7 +47,7 @@ bool SoftmaxType(const zorbel::NodeAttrs& attrs, std::vector<int>* in, std::vect
 template <int n_in>
 bool SoftmaxShape(const zorbel::NodeAttrs& attrs, Shapes* in, Shapes* out) {
   if (!ElemwiseShape<n_in, 1>(attrs, in, out)) return false;
-  Axis(attrs, (*out)[0]);
+  AxisOf(attrs, (*out)[0]);
   return true;
 }
 
@@ -71,7 +71,7 @@ std::vector<ResourceRequest> TempSpace(const zorbel::NodeAttrs& attrs) {
   ZORBEL_REGISTER_OP(name)                                                           \
       .set_num_inputs(2)                                                             \
       .set_attr_parse_fn(ParamParser<SoftmaxParam>)                                  \
-      .set_attr<zorbel::FListInputNames>("FListInputNames", LhsRhsNames)             \
+      .set_attr<zorbel::FListInputNames>("FListInputNames", LhsRhsInputNames)        \
       .set_attr<zorbel::FInferShape>("FInferShape", SoftmaxShape<2>)                 \
       .set_attr<zorbel::FInferType>("FInferType", SoftmaxType<2>)                    \
       .set_attr<zorbel::FInplaceOption>("FInplaceOption", Inplace({{0, 0}, {1, 0}})) \
@@ -81,9 +81,9 @@ std::vector<ResourceRequest> TempSpace(const zorbel::NodeAttrs& attrs) {
       .add_argument("rhs", "ndarray-or-symbol", "second input")
 
 REGISTER_SOFTMAX("softmax", vexil::Probability<false>);
-REGISTER_SOFTMAX_GRAD("_backward_softmax", SoftmaxGrad);
+REGISTER_SOFTMAX_GRAD("_backward_softmax", softmax_bwd);
 REGISTER_SOFTMAX("log_softmax", vexil::LogProbability);
-REGISTER_SOFTMAX_GRAD("_backward_log_softmax", LogSoftmaxGrad);
+REGISTER_SOFTMAX_GRAD("_backward_log_softmax", log_softmax_bwd);
 
 }  // namespace
 }  // namespace op

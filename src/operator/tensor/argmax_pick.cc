@@ -54,8 +54,7 @@ bool ReduceAxisShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs
   return true;
 }
 
-bool SearchAxisType(const NodeAttrs& attrs, std::vector<int>* in_attrs,
-                    std::vector<int>* out_attrs) {
+bool SearchAxisType(const NodeAttrs& attrs, Types* in_attrs, Types* out_attrs) {
   if (!ElemwiseType<1, 1>(attrs, in_attrs, out_attrs)) return false;
   return vexil::RealTypeFlagSwitch((*in_attrs)[0], [](auto) { return true; });
 }
@@ -132,7 +131,7 @@ bool BatchTakeOpShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attr
   return true;
 }
 
-bool PickOpType(const NodeAttrs& attrs, std::vector<int>* in_attrs, std::vector<int>* out_attrs) {
+bool PickOpType(const NodeAttrs& attrs, Types* in_attrs, Types* out_attrs) {
   CHECK_EQ(in_attrs->size(), 2U);
   AssignType(out_attrs, 0, (*in_attrs)[0]);
   AssignType(in_attrs, 0, (*out_attrs)[0]);
@@ -162,13 +161,13 @@ void ForEachPick(int axis, const TBlob& data, const TBlob& index, const TBlob& p
   });
 }
 
-template <int (*Axis)(const NodeAttrs&)>
+template <int (*GetAxis)(const NodeAttrs&)>
 void PickOpForward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
                    const Requests& req, const Blobs& outputs) {
   if (req[0] == kNullOp) return;
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);
-    ForEachPick<T>(Axis(attrs), inputs[0], inputs[1], outputs[0],
+    ForEachPick<T>(GetAxis(attrs), inputs[0], inputs[1], outputs[0],
                    [add = req[0] == kAddTo](T x, T& out) { out = add ? T(out + x) : x; });
   });
 }

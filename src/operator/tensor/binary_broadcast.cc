@@ -20,10 +20,8 @@ TShape ResultShape(const TShape& lshape, const TShape& rshape) {
   TShape out = lshape.ndim() < rshape.ndim() ? rshape : lshape;
   for (size_t i = 0; i < out.ndim(); ++i) {
     const uint32_t l = AlignedSize(lshape, i, out.ndim()), r = AlignedSize(rshape, i, out.ndim());
-    if (l != r && l != 0 && r != 0) {
-      CHECK(l == 1 || r == 1) << "operands could not be broadcast together with shapes " << lshape
-                              << " " << rshape;
-    }
+    CHECK(l == r || l <= 1 || r <= 1)
+        << "operands could not be broadcast together with shapes " << lshape << " " << rshape;
     out[i] = l == 0 || r == 0 ? 0 : std::max(l, r);
   }
   return out;
@@ -33,7 +31,6 @@ TShape ResultShape(const TShape& lshape, const TShape& rshape) {
 
 bool BinaryBroadcastShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), 2U);
-  CHECK_EQ(out_attrs->size(), 1U);
   const TShape &lshape = (*in_attrs)[0], &rshape = (*in_attrs)[1];
   if (lshape.ndim() == 0 || rshape.ndim() == 0) return false;
   const TShape out = ResultShape(lshape, rshape);

@@ -21,9 +21,7 @@ struct BroadcastAxesParam : public kestro::Parameter<BroadcastAxesParam> {
     for (uint32_t i = 0; i < axis.ndim(); ++i) {
       CHECK_LT(axis[i], ishape.ndim())
           << "Broadcasting axis " << axis[i] << " Exceeds input dimensions " << ishape;
-      if (oshape[axis[i]] != 0) {
-        CHECK_EQ(oshape[axis[i]], 1U) << "Broadcasting axis must have size 1";
-      }
+      CHECK_LE(oshape[axis[i]], 1U) << "Broadcasting axis must have size 1";
       oshape[axis[i]] = size[i];
     }
     return oshape;
@@ -45,8 +43,7 @@ struct BroadcastToParam : public kestro::Parameter<BroadcastToParam> {
     TShape oshape = shape;
     for (uint32_t i = 0; i < ishape.ndim(); ++i) {
       if (oshape[i] == 0) oshape[i] = ishape[i];
-      if (ishape[i] == 0) continue;
-      CHECK(ishape[i] == oshape[i] || ishape[i] == 1)
+      CHECK(ishape[i] == oshape[i] || ishape[i] <= 1)
           << "Array cannot be broadcasted from " << ishape << " to " << shape;
     }
     return oshape;
@@ -56,7 +53,6 @@ struct BroadcastToParam : public kestro::Parameter<BroadcastToParam> {
 template <typename Param>
 bool BroadcastShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), 1U);
-  CHECK_EQ(out_attrs->size(), 1U);
   const TShape& ishape = (*in_attrs)[0];
   if (ishape.ndim() == 0) return false;
   AssignShape(out_attrs, 0, kestro::get<Param>(attrs.parsed).OutputShape(ishape));

@@ -12,8 +12,7 @@ struct CastParam : kestro::Parameter<CastParam> {
   }
 };
 
-bool CastType(const zorbel::NodeAttrs& attrs, std::vector<int>* in_attrs,
-              std::vector<int>* out_attrs) {
+bool CastType(const zorbel::NodeAttrs& attrs, Types* in_attrs, Types* out_attrs) {
   AssignType(out_attrs, 0, kestro::get<CastParam>(attrs.parsed).dtype);
   return !type_is_none(in_attrs->at(0));
 }

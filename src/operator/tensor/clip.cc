@@ -31,13 +31,13 @@ T Bound(float bound, T none) {
   }
 }
 
-struct Clip {
+struct clip {
   template <typename T>
   static T Map(T x, T low, T high) {
     return x > high ? high : x < low ? low : x;
   }
 };
-struct ClipGrad {
+struct clip_grad {
   template <typename T>
   static T Map(T ograd, T x, T low, T high) {
     return (x > high) | (x < low) ? T(0) : ograd;
@@ -66,12 +66,12 @@ Given an interval, values outside the interval are clipped to the interval edges
     .set_attr_parse_fn(ParamParser<ClipParam>)
     .set_attr<zorbel::FInferShape>("FInferShape", ElemwiseShape<1, 1>)
     .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<1, 1>)
-    .set_attr<FCompute>("FCompute<cpu>", ClipCompute<Clip, 0>)
+    .set_attr<FCompute>("FCompute<cpu>", ClipCompute<clip, 0>)
     .set_attr<zorbel::FGradient>("FGradient", ElemwiseGradUseIn{"_backward_clip"})
     .add_argument("data", "ndarray-or-symbol", "Source input")
     .add_arguments(ClipParam::__MANAGER__()->GetFieldInfo());
 
-REGISTER_BACKWARD("_backward_clip", (ClipCompute<ClipGrad, 0, 1>))
+REGISTER_BACKWARD("_backward_clip", (ClipCompute<clip_grad, 0, 1>))
     .set_num_inputs(2)
     .set_attr_parse_fn(ParamParser<ClipParam>);
 

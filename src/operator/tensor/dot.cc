@@ -56,8 +56,7 @@ void MultiplyBackward(const Requests& req, const Matrices& ograd, const Matrices
   }
 }
 
-bool DotType(const zorbel::NodeAttrs& attrs, std::vector<int>* in_attrs,
-             std::vector<int>* out_attrs) {
+bool DotType(const zorbel::NodeAttrs& attrs, Types* in_attrs, Types* out_attrs) {
   if (!ElemwiseType<2, 1>(attrs, in_attrs, out_attrs)) return false;
   CHECK_EQ((*out_attrs)[0], vexil::kFloat32) << "dot only support 32 bit float so far";
   return true;
@@ -74,7 +73,6 @@ uint32_t ContractedAxis(const TShape& shape, bool first) { return first ? 0 : sh
 bool DotShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const auto& param = kestro::get<DotParam>(attrs.parsed);
   CHECK_EQ(in_attrs->size(), 2U);
-  CHECK_EQ(out_attrs->size(), 1U);
   const TShape &lshape = (*in_attrs)[0], &rshape = (*in_attrs)[1];
   if (lshape.ndim() == 0 || rshape.ndim() == 0) return false;
   if (lshape.ndim() == 1 && rshape.ndim() == 1) {
@@ -140,7 +138,6 @@ void DotBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blo
 bool BatchDotShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const auto& param = kestro::get<DotParam>(attrs.parsed);
   CHECK_EQ(in_attrs->size(), 2U);
-  CHECK_EQ(out_attrs->size(), 1U);
   const TShape &lshape = (*in_attrs)[0], &rshape = (*in_attrs)[1];
   if (lshape.ndim() == 0 || rshape.ndim() == 0) return false;
   if (lshape.ndim() != 3 || rshape.ndim() != 3) {
@@ -188,7 +185,7 @@ void BatchDotBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, cons
   ZORBEL_REGISTER_OP(name)                                                            \
       .set_num_inputs(2)                                                              \
       .set_attr_parse_fn(ParamParser<DotParam>)                                       \
-      .set_attr<zorbel::FListInputNames>("FListInputNames", LhsRhsNames)              \
+      .set_attr<zorbel::FListInputNames>("FListInputNames", LhsRhsInputNames)         \
       .set_attr<zorbel::FInferShape>("FInferShape", InferShape)                       \
       .set_attr<zorbel::FInferType>("FInferType", DotType)                            \
       .set_attr<TAcceptsEmptyInputs>("TAcceptsEmptyInputs", true)                     \

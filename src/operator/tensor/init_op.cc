@@ -24,7 +24,7 @@ bool InitShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
 
 /*! \brief "FInferType": the parameter `dtype`, or else what the output has already. */
 template <typename Param>
-bool InitType(const NodeAttrs& attrs, std::vector<int>* in_attrs, std::vector<int>* out_attrs) {
+bool InitType(const NodeAttrs& attrs, Types* in_attrs, Types* out_attrs) {
   AssignType(out_attrs, 0, kestro::get<Param>(attrs.parsed).dtype);
   return true;
 }

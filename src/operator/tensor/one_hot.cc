@@ -42,7 +42,7 @@ bool OneHotOpShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) 
   return true;
 }
 
-bool OneHotOpType(const NodeAttrs& attrs, std::vector<int>* in_attrs, std::vector<int>* out_attrs) {
+bool OneHotOpType(const NodeAttrs& attrs, Types* in_attrs, Types* out_attrs) {
   const OneHotParam& param = GetOneHotParams(attrs);
   AssignType(in_attrs, 0, vexil::kInt32);
   AssignType(out_attrs, 0, param.dtype);

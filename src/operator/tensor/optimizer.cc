@@ -117,11 +117,11 @@ struct Step {
 // changes. It returns the new weight. Coefficients are formed from the parameters in float32.
 
 template <typename T>
-struct SGD {
+struct SGDUpdate {
   using Param = SGDParam;
   const T keep, rate, scale, bound;
 
-  explicit SGD(const Param& p)
+  explicit SGDUpdate(const Param& p)
       : keep(1 - p.lr * p.wd),
         rate(p.clip_gradient >= 0 ? p.lr : p.rescale_grad * p.lr),
         scale(p.clip_gradient >= 0 ? p.rescale_grad : 1),
@@ -132,11 +132,11 @@ struct SGD {
 };
 
 template <typename T>
-struct SGDMom {
+struct SGDMomUpdate {
   using Param = SGDMomParam;
   const T momentum, decay, rate, scale, bound;
 
-  explicit SGDMom(const Param& p)
+  explicit SGDMomUpdate(const Param& p)
       : momentum(p.momentum),
         decay(p.lr * p.wd),
         rate(p.clip_gradient >= 0 ? p.lr : p.rescale_grad * p.lr),
@@ -149,13 +149,13 @@ struct SGDMom {
 };
 
 template <typename T>
-struct Adam {
+struct AdamUpdate {
   using Param = AdamParam;
   const Gradient<T> effective;
   const Step<T> quotient;
   const T lr, beta1, rest1, beta2, rest2;
 
-  explicit Adam(const Param& p)
+  explicit AdamUpdate(const Param& p)
       : effective(p),
         quotient(p.epsilon),
         lr(p.lr),
@@ -186,14 +186,14 @@ struct SquareMean {
 };
 
 template <typename T>
-struct RMSProp {
+struct RMSPropUpdate {
   using Param = RMSPropParam;
   const Gradient<T> effective;
   const SquareMean<T> square_mean;
   const Step<T> quotient;
   const T lr, weight_bound;
 
-  explicit RMSProp(const Param& p)
+  explicit RMSPropUpdate(const Param& p)
       : effective(p),
         square_mean(p),
         quotient(p.epsilon),
@@ -207,14 +207,14 @@ struct RMSProp {
 };
 
 template <typename T>
-struct RMSPropAlex {
+struct RMSPropAlexUpdate {
   using Param = RMSPropAlexParam;
   const Gradient<T> effective;
   const SquareMean<T> square_mean;
   const Step<T> quotient;
   const T lr, gamma2, weight_bound;
 
-  explicit RMSPropAlex(const Param& p)
+  explicit RMSPropAlexUpdate(const Param& p)
       : effective(p),
         square_mean(p),
         quotient(p.epsilon),
@@ -286,21 +286,21 @@ std::vector<uint32_t> States(const zorbel::NodeAttrs& attrs) {
       .set_attr<FCompute>("FCompute<cpu>", UpdateCompute<Update, num_states>)         \
       .add_arguments(Update<float>::Param::__MANAGER__()->GetFieldInfo())
 
-REGISTER_UPDATE("sgd_update", SGD, 0).describe("Updater function for sgd optimizer");
+REGISTER_UPDATE("sgd_update", SGDUpdate, 0).describe("Updater function for sgd optimizer");
 
-REGISTER_UPDATE("sgd_mom_update", SGDMom, 1)
+REGISTER_UPDATE("sgd_mom_update", SGDMomUpdate, 1)
     .describe("Updater function for sgd optimizer")
     .set_attr<zorbel::FMutateInputs>("FMutateInputs", States<1>);
 
-REGISTER_UPDATE("adam_update", Adam, 2)
+REGISTER_UPDATE("adam_update", AdamUpdate, 2)
     .describe("Updater function for adam optimizer")
     .set_attr<zorbel::FMutateInputs>("FMutateInputs", States<2>);
 
-REGISTER_UPDATE("rmsprop_update", RMSProp, 1)
+REGISTER_UPDATE("rmsprop_update", RMSPropUpdate, 1)
     .describe("Updater function for RMSProp optimizer.")
     .set_attr<zorbel::FMutateInputs>("FMutateInputs", States<1>);
 
-REGISTER_UPDATE("rmspropalex_update", RMSPropAlex, 3)
+REGISTER_UPDATE("rmspropalex_update", RMSPropAlexUpdate, 3)
     .describe("Updater function for RMSPropAlex optimizer.")
     .set_attr<zorbel::FMutateInputs>("FMutateInputs", States<3>);
 

@@ -26,7 +26,6 @@ TShape ReducedShape(const zorbel::NodeAttrs& attrs, const TShape& shape) {
 
 bool ReduceAxesShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), 1U);
-  CHECK_EQ(out_attrs->size(), 1U);
   const TShape& ishape = (*in_attrs)[0];
   if (ishape.ndim() == 0) return false;
   const auto& param = kestro::get<ReduceAxesParam>(attrs.parsed);

@@ -81,12 +81,13 @@ REGISTER_REDUCE_USE_NONE("mean", MeanCompute, MeanBackward)
     .describe(get_reduce_axes_description("mean") + DEFINED_HERE);
 
 UNARY_FUNCTOR(ZeroIfNan, x != x ? T(0) : x);
-UNARY_FUNCTOR(IsNumber, x == x);
+UNARY_FUNCTOR(nansum_grad, x == x);
 
 void NanSumBackward(const zorbel::NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
                     const Requests& req, const Blobs& outputs) {
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
-    ReduceGradArrays<decltype(type)>(attrs, inputs, outputs).template Propagate<IsNumber>(req[0]);
+    const ReduceGradArrays<decltype(type)> arrays(attrs, inputs, outputs);
+    arrays.template Propagate<nansum_grad>(req[0]);
   });
 }
 
@@ -99,7 +100,6 @@ Refer to ``sum`` for more details.
 
 bool L2NormShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), 1U);
-  CHECK_EQ(out_attrs->size(), 1U);
   const TShape& ishape = (*in_attrs)[0];
   if (ishape.ndim() == 0) return false;
   CheckBroadcastReduce(ishape, TShape(ishape.ndim()));
@@ -107,8 +107,7 @@ bool L2NormShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_a
   return true;
 }
 
-bool L2NormType(const zorbel::NodeAttrs& attrs, std::vector<int>* in_attrs,
-                std::vector<int>* out_attrs) {
+bool L2NormType(const zorbel::NodeAttrs& attrs, Types* in_attrs, Types* out_attrs) {
   if (!ElemwiseType<1, 1>(attrs, in_attrs, out_attrs)) return false;
   vexil::RealTypeFlagSwitch((*out_attrs)[0], [](auto type) {
     if (std::is_same_v<decltype(type), vexil::half_t>) LOG(FATAL) << "Not implmented!";

@@ -97,8 +97,7 @@ bool RepetitionShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs
   return true;
 }
 
-bool RepetitionType(const NodeAttrs& attrs, std::vector<int>* in_attrs,
-                    std::vector<int>* out_attrs) {
+bool RepetitionType(const NodeAttrs& attrs, Types* in_attrs, Types* out_attrs) {
   AssignType(out_attrs, 0, in_attrs->at(0));
   AssignType(in_attrs, 0, (*out_attrs)[0]);
   return true;

@@ -121,18 +121,17 @@ std::vector<int64_t> FollowTarget(const TShape& dshape, const ReshapeParam& para
 }
 
 bool ReshapeShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
-  const auto& param_ = kestro::get<ReshapeParam>(attrs.parsed);
+  const auto& param = kestro::get<ReshapeParam>(attrs.parsed);
   CHECK_EQ(in_attrs->size(), 1U) << "Input: [data]";
-  CHECK_EQ(out_attrs->size(), 1U);
-  CHECK_EQ(param_.target_shape.ndim() > 0 || param_.shape.ndim() > 0, true)
+  CHECK(param.target_shape.ndim() != 0 || param.shape.ndim() != 0)
       << "targe_shape or shape must be present.";
   const TShape& dshape = (*in_attrs)[0];
   if (dshape.ndim() == 0) return false;
   const std::vector<int64_t> dims =
-      param_.shape.ndim() == 0
-          ? FollowTarget(dshape, param_)
-          : FollowCodes({dshape.begin(), dshape.end()}, {param_.shape.begin(), param_.shape.end()},
-                        param_.reverse);
+      param.shape.ndim() == 0
+          ? FollowTarget(dshape, param)
+          : FollowCodes({dshape.begin(), dshape.end()}, {param.shape.begin(), param.shape.end()},
+                        param.reverse);
   const TShape oshape(dims.begin(), dims.end());
   const int64_t size = CountElements(dims);
   if (dshape.Size() == 0) {
@@ -141,8 +140,8 @@ bool ReshapeShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_
   }
   const int64_t source_size = dshape.Size();
   constexpr char kDifferent[] = "Target shape size is different to source. Target: ";
-  if (param_.shape.ndim() == 0) {
-    CHECK(size == source_size) << kDifferent << param_.target_shape.Size()
+  if (param.shape.ndim() == 0) {
+    CHECK(size == source_size) << kDifferent << param.target_shape.Size()
                                << "\nSource: " << source_size;
   } else {
     CHECK_EQ(size, source_size) << kDifferent << oshape << "\nSource: " << dshape;
@@ -153,7 +152,6 @@ bool ReshapeShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_
 
 bool FlattenShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), 1U) << "Input: [data]";
-  CHECK_EQ(out_attrs->size(), 1U);
   const TShape& dshape = (*in_attrs)[0];
   if (dshape.ndim() == 0) return false;
   (*out_attrs)[0] = TShape({dshape[0], vexil::ToDimension(dshape.ProdShape(1, dshape.ndim()))});
@@ -163,11 +161,10 @@ bool FlattenShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_
 bool ExpandDimShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   const auto& param = kestro::get<ExpandDimParam>(attrs.parsed);
   CHECK_EQ(in_attrs->size(), 1U);
-  CHECK_EQ(out_attrs->size(), 1U);
-  const TShape& shp = (*in_attrs)[0];
-  if (shp.ndim() == 0) return false;
-  CHECK_LE(param.axis, shp.ndim()) << "axis exceeds the dimension of the array";
-  std::vector<uint32_t> dims(shp.begin(), shp.end());
+  const TShape& ishape = (*in_attrs)[0];
+  if (ishape.ndim() == 0) return false;
+  CHECK_LE(param.axis, ishape.ndim()) << "axis exceeds the dimension of the array";
+  std::vector<uint32_t> dims(ishape.begin(), ishape.end());
   dims.insert(dims.begin() + param.axis, 1);
   AssignShape(out_attrs, 0, TShape(dims.begin(), dims.end()));
   return true;

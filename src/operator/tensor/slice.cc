@@ -1,4 +1,4 @@
-// Boxes cut out of arrays, and written into them.
+// Regions cut out of arrays, and written into them.
 #include <vexil/view.h>
 
 #include "operator/common/elemwise.h"
@@ -10,11 +10,11 @@ namespace {
 using zorbel::NodeAttrs;
 
 constexpr int kMaxAxes = 5;
-using BoxShape = vexil::Shape<kMaxAxes>;
+using Extents = vexil::Shape<kMaxAxes>;
 
 /*! \brief A part of an array. Both have kMaxAxes axes, of which the last may be 1 long. */
-struct Box {
-  BoxShape whole = vexil::Shape5(1, 1, 1, 1, 1), begin = {}, size = whole;
+struct Region {
+  Extents whole = vexil::Shape5(1, 1, 1, 1, 1), begin = {}, size = whole;
 
   /*! \brief Takes `length` of the `extent` elements along an axis. */
   void Set(size_t axis, uint32_t extent, int64_t first, uint32_t length) {
@@ -25,23 +25,23 @@ struct Box {
     size[axis] = length;
   }
 
-  /*! \brief The box within a whole array. */
+  /*! \brief The region within a whole array. */
   template <typename T>
   auto Within(const TBlob& array) const {
-    BoxShape end;
+    Extents end;
     for (int i = 0; i < kMaxAxes; ++i) end[i] = begin[i] + size[i];
     return vexil::expr::slice(array.get_with_shape<vexil::cpu, kMaxAxes, T>(whole), begin, end);
   }
-  /*! \brief An array that is as large as the box. */
+  /*! \brief An array that is as large as the region. */
   template <typename T>
   auto Alone(const TBlob& array) const {
     return array.get_with_shape<vexil::cpu, kMaxAxes, T>(size);
   }
 
-  /*! \brief Calls body(box) for boxes that together make up the rest of the array. */
+  /*! \brief Calls body(region) for regions that together make up the rest of the array. */
   template <typename F>
   void ForEachAround(F&& body) const {
-    Box rest{whole, {}, whole};
+    Region rest{whole, {}, whole};
     for (int i = 0; i < kMaxAxes; ++i) {
       const auto narrow = [&](uint32_t first, uint32_t last) {
         rest.Set(i, whole[i], first, last - first);
@@ -60,7 +60,7 @@ int64_t FromFront(int position, uint32_t extent) {
   return position < 0 ? int64_t{position} + extent : position;
 }
 
-// Parameters. Those of arrays find their box from the shapes of the whole and of the part: a
+// Parameters. Those of arrays find their region from the shapes of the whole and of the part: a
 // gradient's node may have been loaded with other parameters than those that gave these shapes.
 
 struct SliceParam : kestro::Parameter<SliceParam> {
@@ -72,17 +72,17 @@ struct SliceParam : kestro::Parameter<SliceParam> {
     KESTRO_DECLARE_FIELD(end).describe("ending coordinates");
   }
 
-  static kestro::optional<int> At(const Bounds& bounds, size_t axis) {
-    return axis < bounds.ndim() ? bounds[axis] : kestro::optional<int>();
+  /*! \brief The position of a bound along an axis, or `otherwise` if there is none. */
+  static int64_t At(const Bounds& bounds, size_t axis, uint32_t extent, int64_t otherwise) {
+    return axis < bounds.ndim() && bounds[axis] ? FromFront(*bounds[axis], extent) : otherwise;
   }
-  Box Locate(const TShape& whole, const TShape& part) const {
+  Region Locate(const TShape& whole, const TShape& part) const {
     CHECK_EQ(whole.ndim(), part.ndim()) << "a slice keeps the number of dimensions";
-    Box box;
+    Region region;
     for (size_t i = 0; i < whole.ndim(); ++i) {
-      const kestro::optional<int> first = At(begin, i);
-      box.Set(i, whole[i], first ? FromFront(*first, whole[i]) : 0, part[i]);
+      region.Set(i, whole[i], At(begin, i, whole[i], 0), part[i]);
     }
-    return box;
+    return region;
   }
 };
 
@@ -117,14 +117,14 @@ struct SliceAxisParam : kestro::Parameter<SliceAxisParam> {
         << "Invalid begin, end, get begin=" << begin << ", end=" << end;
     return last - first;
   }
-  Box Locate(const TShape& whole, const TShape& part) const {
+  Region Locate(const TShape& whole, const TShape& part) const {
     const size_t position = Axis(whole);
     const vexil::Shape<3> flat = whole.FlatTo3D(position, position);
-    Box box;
-    box.Set(0, flat[0], 0, flat[0]);
-    box.Set(1, flat[1], FromFront(begin, flat[1]), Length(flat[1]));
-    box.Set(2, flat[2], 0, flat[2]);
-    return box;
+    Region region;
+    region.Set(0, flat[0], 0, flat[0]);
+    region.Set(1, flat[1], FromFront(begin, flat[1]), Length(flat[1]));
+    region.Set(2, flat[2], 0, flat[2]);
+    return region;
   }
 };
 
@@ -146,21 +146,17 @@ TShape GetSliceShape(const SliceParam& param, const TShape& dshape) {
   CHECK_LE(param.end.ndim(), dshape.ndim()) << "Slicing axis exceeds data dimensions";
   TShape shape = dshape;
   for (size_t i = 0; i < dshape.ndim(); ++i) {
-    if (dshape[i] == 0) continue;
-    int64_t s = 0, e = dshape[i];
-    if (SliceParam::At(param.begin, i)) {
-      CHECK_LE(*param.begin[i], e)
-          << "Slicing begin exceeds data dimensions " << param.begin << " vs " << dshape;
-      s = FromFront(*param.begin[i], dshape[i]);
-    }
-    if (SliceParam::At(param.end, i)) {
-      CHECK_LE(*param.end[i], e) << "Slicing end exceeds data dimensions " << param.end << " vs "
-                                 << dshape;
-      e = FromFront(*param.end[i], dshape[i]);
-    }
-    CHECK(s >= 0 && s < e) << "Invalid slicing begin " << param.begin << " and end " << param.end
-                           << " for data of shape " << dshape;
-    shape[i] = e - s;
+    const int64_t extent = dshape[i];
+    if (extent == 0) continue;
+    const int64_t first = SliceParam::At(param.begin, i, extent, 0);
+    const int64_t last = SliceParam::At(param.end, i, extent, extent);
+    CHECK_LE(first, extent) << "Slicing begin exceeds data dimensions " << param.begin << " vs "
+                            << dshape;
+    CHECK_LE(last, extent) << "Slicing end exceeds data dimensions " << param.end << " vs "
+                           << dshape;
+    CHECK(first >= 0 && first < last) << "Invalid slicing begin " << param.begin << " and end "
+                                      << param.end << " for data of shape " << dshape;
+    shape[i] = last - first;
   }
   return shape;
 }
@@ -211,41 +207,47 @@ bool CropAssignScalarShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out
 template <typename Param>
 void Slice(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs, const Requests& req,
            const Blobs& outputs) {
-  const Box box = kestro::get<Param>(attrs.parsed).Locate(inputs[0].shape_, outputs[0].shape_);
+  const Region region =
+      kestro::get<Param>(attrs.parsed).Locate(inputs[0].shape_, outputs[0].shape_);
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);
-    Assign(req[0], box.Alone<T>(outputs[0]), box.Within<T>(inputs[0]));
+    Assign(req[0], region.Alone<T>(outputs[0]), region.Within<T>(inputs[0]));
   });
 }
 
 template <typename Param>
 void SliceBackward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
                    const Requests& req, const Blobs& outputs) {
-  const Box box = kestro::get<Param>(attrs.parsed).Locate(outputs[0].shape_, inputs[0].shape_);
+  const Region region =
+      kestro::get<Param>(attrs.parsed).Locate(outputs[0].shape_, inputs[0].shape_);
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);
-    Assign(req[0], box.Within<T>(outputs[0]), box.Alone<T>(inputs[0]));
+    Assign(req[0], region.Within<T>(outputs[0]), region.Alone<T>(inputs[0]));
     if (req[0] == kAddTo) return;
-    box.ForEachAround([&](const Box& rest) { Assign(req[0], rest.Within<T>(outputs[0]), T(0)); });
+    region.ForEachAround(
+        [&](const Region& rest) { Assign(req[0], rest.Within<T>(outputs[0]), T(0)); });
   });
 }
 
-/*! \brief out = `in` with `value` in the box. In the memory of `in`, only the box is written. */
+/*! \brief out = `in` with `value` in the region. In the memory of `in`, only the region is written.
+ */
 template <typename T, typename Value>
-void Replace(OpReqType req, const TBlob& out, const TBlob& in, const Box& box, const Value& value) {
+void Replace(OpReqType req, const TBlob& out, const TBlob& in, const Region& region,
+             const Value& value) {
   if (req == kAddTo || in.dptr_ != out.dptr_) {
-    box.ForEachAround(
-        [&](const Box& rest) { Assign(req, rest.Within<T>(out), rest.Within<T>(in)); });
+    region.ForEachAround(
+        [&](const Region& rest) { Assign(req, rest.Within<T>(out), rest.Within<T>(in)); });
   }
-  Assign(req, box.Within<T>(out), value);
+  Assign(req, region.Within<T>(out), value);
 }
 
 void SliceAssign(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
                  const Requests& req, const Blobs& outputs) {
-  const Box box = kestro::get<SliceParam>(attrs.parsed).Locate(outputs[0].shape_, inputs[1].shape_);
+  const Region region =
+      kestro::get<SliceParam>(attrs.parsed).Locate(outputs[0].shape_, inputs[1].shape_);
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);
-    Replace<T>(req[0], outputs[0], inputs[0], box, box.Alone<T>(inputs[1]));
+    Replace<T>(req[0], outputs[0], inputs[0], region, region.Alone<T>(inputs[1]));
   });
 }
 
@@ -253,13 +255,13 @@ void CropAssignScalar(const NodeAttrs& attrs, const OpContext& ctx, const Blobs&
                       const Requests& req, const Blobs& outputs) {
   const auto& param = kestro::get<SimpleCropAssignScalarParam>(attrs.parsed);
   const TShape& shape = outputs[0].shape_;
-  Box box;
+  Region region;
   for (size_t i = 0; i < shape.ndim(); ++i) {
-    box.Set(i, shape[i], param.begin[i], param.end[i] - param.begin[i]);
+    region.Set(i, shape[i], param.begin[i], param.end[i] - param.begin[i]);
   }
   vexil::TypeFlagSwitch(outputs[0].type_flag_, [&](auto type) {
     using T = decltype(type);
-    Replace<T>(req[0], outputs[0], inputs[0], box, vexil::Cast<T>(param.scalar));
+    Replace<T>(req[0], outputs[0], inputs[0], region, vexil::Cast<T>(param.scalar));
   });
 }
 
@@ -309,7 +311,7 @@ Requirements
 - lhs and rhs are of the same data type, and on the same device.)" FROM_HERE)
     .set_num_inputs(2)
     .set_attr_parse_fn(ParamParser<SliceParam>)
-    .set_attr<zorbel::FListInputNames>("FListInputNames", LhsRhsNames)
+    .set_attr<zorbel::FListInputNames>("FListInputNames", LhsRhsInputNames)
     .set_attr<zorbel::FInferShape>("FInferShape", SliceAssignShape)
     .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<2, 1>)
     .set_attr<zorbel::FInplaceOption>("FInplaceOption", Inplace({{0, 0}}))

@@ -32,7 +32,7 @@ REGISTER_BINARY_SCALAR("smooth_l1", smooth_l1_loss)
 
 REGISTER_BINARY_COMPUTE("_backward_smooth_l1", (ElemwiseShape<2, 1>),
                         BinaryScalarBackward<smooth_l1_gradient>)
-    .set_attr_parse_fn(ParseScalar);
+    .set_attr_parse_fn(ParseScalarAttr);
 
 }  // namespace vexil_op
 }  // namespace op

@@ -128,7 +128,7 @@ bool TopKShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   return true;
 }
 
-bool TopKType(const NodeAttrs& attrs, std::vector<int>* in_attrs, std::vector<int>* out_attrs) {
+bool TopKType(const NodeAttrs& attrs, Types* in_attrs, Types* out_attrs) {
   if (!SameType(attrs, in_attrs, out_attrs)) return false;
   CheckFloat32((*in_attrs)[0]);
   return true;
@@ -201,7 +201,7 @@ void TopK(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs, con
 void TopKBackward(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inputs,
                   const Requests& req, const Blobs& outputs) {
   const auto& param = kestro::get<TopKParam>(attrs.parsed);
-  CHECK(param.ret_typ == kReturnValue || param.ret_typ == kReturnBoth);
+  CHECK(param.ReturnsValues());
   if (req[0] == kNullOp) return;
   const Selection s = ParseTopKParam(outputs[0].shape_, param);
   s.CheckPositionsFit();

@@ -36,21 +36,20 @@ void CheckPermutation(const TShape& axes) {
 
 bool TransposeShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   CHECK_EQ(in_attrs->size(), 1U);
-  CHECK_EQ(out_attrs->size(), 1U);
-  TShape& shp = (*in_attrs)[0];
+  TShape& ishape = (*in_attrs)[0];
   TShape& out = (*out_attrs)[0];
-  const uint32_t ndim = shp.ndim() != 0 ? shp.ndim() : out.ndim();
+  const uint32_t ndim = ishape.ndim() != 0 ? ishape.ndim() : out.ndim();
   if (ndim == 0) return false;
   CHECK_LE(ndim, 5U) << "Transpose support at most 5 dimensions";
   const TShape axes = OutputAxes(attrs, ndim);
   CHECK_EQ(ndim, axes.ndim());
   CheckPermutation(axes);
   TShape result(ndim);
-  if (shp.ndim() == 0) {
+  if (ishape.ndim() == 0) {
     for (uint32_t i = 0; i < ndim; ++i) result[axes[i]] = out[i];
-    shp = result;
+    ishape = result;
   } else {
-    for (uint32_t i = 0; i < ndim; ++i) result[i] = shp[axes[i]];
+    for (uint32_t i = 0; i < ndim; ++i) result[i] = ishape[axes[i]];
     AssignShape(out_attrs, 0, result);
   }
   return true;

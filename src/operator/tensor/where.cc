@@ -31,7 +31,7 @@ bool WhereOpShape(const NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
   return true;
 }
 
-bool WhereOpType(const NodeAttrs& attrs, std::vector<int>* in_attrs, std::vector<int>* out_attrs) {
+bool WhereOpType(const NodeAttrs& attrs, Types* in_attrs, Types* out_attrs) {
   CHECK_EQ(in_attrs->size(), 3U) << "where operator takes 3 arguments (" << in_attrs->size()
                                  << " given)";
   AssignType(in_attrs, kY, (*in_attrs)[kX]);

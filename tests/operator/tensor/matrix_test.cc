@@ -21,7 +21,7 @@ TEST(Transpose, RefusesAxesThatAreNoPermutation) {
   CheckOperators({
       {"transpose", "axes=(0,0,1)", {"(2,3,4)"}, Fails("axes=(0,0,1) is no order of the axes")},
       {"transpose", "axes=(0,1,4000000000)", {"(2,3,4)"}, Fails("is no order of the axes")},
-      {"transpose", "axes=(1,0)", {"(2,3,4)"}, Fails("ndim == axes.ndim() (3 vs. 2)")},
+      {"transpose", "axes=(1,0)", {"(2,3,4)"}, Fails("(3 vs. 2)")},
       {"transpose", "", {"(1,1,1,1,1,1)"}, Fails("Transpose support at most 5 dimensions")},
   });
 }

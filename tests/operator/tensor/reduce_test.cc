@@ -156,7 +156,7 @@ TEST(ReduceAxes, RefusesInInference) {
       {"sum", "axis=(1,0,1)", {"(2,3,4)"}, Fails("Reduction axes (0,1,1) name an axis twice")},
       {"broadcast_axis", "axis=1 size=3", {"(1,2)"}, Fails("Broadcasting axis must have size 1")},
       {"broadcast_axis", "axis=2 size=3", {"(1,2)"}, Fails("Broadcasting axis 2 Exceeds")},
-      {"broadcast_axis", "axis=0", {"(1,2)"}, Fails("axis.ndim() == ")},
+      {"broadcast_axis", "axis=0", {"(1,2)"}, Fails("(1 vs. 0)")},
       {"broadcast_to", "shape=(2,3,1)", {"(1,3)"}, Fails("Operand of shape (1,3) cannot be")},
       {"broadcast_to", "shape=(4,0)", {"(2,3)"}, Fails("broadcasted from (2,3) to (4,0)")},
       {"norm", "", {"float16 1"}, Fails("Not implmented!")},

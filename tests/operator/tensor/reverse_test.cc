@@ -17,6 +17,6 @@ TEST(Reverse, TurnsAxesAround) {
   CheckOperators<float>({
       {"reverse", "axis=2", {kSix}, Fails("(2 vs. 2) there is no axis 2")},
       {"reverse", "axis=(-1,)", {kSix}, Fails("there is no axis -1")},
-      {"reverse", "axis=(0,0,0,0,0,0,0,0,0,0)", {kSix}, Fails("param.axis.ndim() < 10U")},
+      {"reverse", "axis=(0,0,0,0,0,0,0,0,0,0)", {kSix}, Fails("(10 vs. 10)")},
   });
 }
