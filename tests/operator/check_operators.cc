@@ -164,17 +164,26 @@ class Operator {
     }
     std::vector<Owner> inputs;
     for (size_t i = 0; i < num_inputs; ++i) {
-      QVSymbolHandle variable;
-      Call(QVSymbolCreateVariable(std::to_string(i).c_str(), &variable));
-      inputs.emplace_back(variable, QVSymbolFree);
+      inputs.push_back(Variable(i));
       if (std::count(copied.begin(), copied.end(), i)) {
         inputs[i] = Operator("_copy", "").Compose(&inputs[i], 1);
       }
     }
     return op.Compose(inputs.data(), inputs.size());
   }
+  /*! \brief A sum with a copy of one more variable, to which the operator adds its output. */
+  Owner AddingSymbol(size_t num_inputs) const {
+    Owner summands[] = {Variable(num_inputs), Symbol(num_inputs)};
+    summands[0] = Operator("_copy", "").Compose(summands, 1);
+    return Operator("_grad_add", "").Compose(summands, 2);
+  }
 
  private:
+  static Owner Variable(size_t position) {
+    QVSymbolHandle variable;
+    Call(QVSymbolCreateVariable(std::to_string(position).c_str(), &variable));
+    return Owner(variable, QVSymbolFree);
+  }
   Owner Compose(const Owner* inputs, size_t num_inputs) const {
     QVSymbolHandle symbol;
     Call(QVSymbolCreateAtomicSymbol(handle_, keys_.size(), Texts(keys_).data(),
@@ -204,17 +213,10 @@ std::vector<size_t> Positions(const Owner& symbol,
 /*! \brief An operator bound to its inputs, and to gradients that are 1 before the first run. */
 class Executor {
  public:
-  /*!
-   * \brief Binds with a request for the gradient of each input. The operator may then work in place
-   *        if it gets its inputs, and hands on their gradients, through copies.
-   */
-  Executor(const Operator& op, const std::vector<Array>& inputs,
-           const std::vector<uint32_t>& requests, bool in_place = false)
+  /*! \brief Binds with a request for the gradient of each input. */
+  Executor(const Owner& symbol, const std::vector<Array>& inputs,
+           const std::vector<uint32_t>& requests)
       : executor_(nullptr, QVExecutorFree) {
-    Owner symbol = op.Symbol(inputs.size());
-    if (in_place) {
-      symbol = op.Symbol(inputs.size(), Positions(symbol, QVSymbolListArguments));
-    }
     for (const Array& input : inputs) {
       const Values values = input.Get();
       gradients_.emplace_back(Filled(values, 1), values.dtype);
@@ -239,6 +241,16 @@ class Executor {
     Call(QVExecutorOutputs(executor, &count, &outputs));
     outputs_ = std::vector<Array>(outputs, outputs + count);
   }
+  /*!
+   * \brief Binds an operator, which may work in place if it gets its inputs, and hands on their
+   *        gradients, through copies.
+   */
+  Executor(const Operator& op, const std::vector<Array>& inputs,
+           const std::vector<uint32_t>& requests, bool in_place = false)
+      : Executor(op.Symbol(inputs.size(),
+                           in_place ? Positions(op.Symbol(inputs.size()), QVSymbolListArguments)
+                                    : std::vector<size_t>()),
+                 inputs, requests) {}
   explicit Executor(const Operator& op, const std::vector<Array>& inputs, bool in_place = false)
       : Executor(op, inputs, std::vector<uint32_t>(inputs.size(), QV_GRAD_NULL), in_place) {}
 
@@ -343,6 +355,15 @@ void CheckOutputs(const OperatorCase& c, int dtype, int exact_dtype) {
     check(in_place ? " of an executor, in place" : " of an executor",
           Executor(op, inputs, in_place).Forward(false), inputs);
   }
+  const Values result = outputs.at(0).Get();
+  if (outputs.size() > 1 || !IsFloat(result.dtype)) return;
+  std::vector<Array> inputs = Arrays(c.inputs, dtype);
+  inputs.emplace_back(Filled(result, 1), result.dtype);
+  const Executor adding(op.AddingSymbol(c.inputs.size()), inputs,
+                        std::vector<uint32_t>(inputs.size(), QV_GRAD_NULL));
+  std::vector<double> sums = adding.Forward(false)[0].data;
+  for (double& sum : sums) sum -= 1;
+  Compare("output that is added", sums, expected[0].data, kTypes[result.dtype].tolerance);
 }
 
 /*!

@@ -12,9 +12,9 @@
  *     }
  *
  * A case names the operator, its parameters, its inputs and the outputs that must come back. It is
- * run in every element type of its table, on arrays and by an executor. The gradients of all inputs
- * are compared with central differences of the outputs, unless a fifth column says otherwise; they
- * must be stored or added, as requested.
+ * run in every element type of its table, on arrays and by an executor, which also has it add its
+ * output to another array. The gradients of all inputs are compared with central differences of the
+ * outputs, unless a fifth column says otherwise; they must be stored or added, as requested.
  */
 #pragma once
 
