@@ -51,49 +51,49 @@ class SliceChannelProp : public MovesElements<LayerProperty<SliceChannelProp, Sl
 
   bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     if (in_shape->at(0).ndim() == 0) return false;
-    const uint32_t axis = CheckAxis(param_.axis, in_shape->at(0).ndim());
-    const TShape part = PartOf(in_shape->at(0), axis);
+    const uint32_t real_axis = CheckAxis(param_.axis, in_shape->at(0).ndim());
+    const TShape part = PartOf(in_shape->at(0), real_axis);
     CHECK_EQ(static_cast<int>(out_shape->size()), param_.num_outputs)
         << "Size of output shape mismatch!";
     for (size_t i = 0; i < out_shape->size(); ++i) {
       // What a vector is split into has no shape of its own: any that holds one element will do.
       AssignShape(out_shape, i, part.ndim() == 0 ? TShape((*out_shape)[i].ndim()) : part);
-      AssignShape(in_shape, 0, WholeOf(part.ndim() == 0 ? part : (*out_shape)[i], axis));
+      AssignShape(in_shape, 0, WholeOf(part.ndim() == 0 ? part : (*out_shape)[i], real_axis));
     }
     return true;
   }
 
   Operator* Make(const Shapes& in_shape, int dtype) const {
-    const int axis = CheckAxis(param_.axis, in_shape[0].ndim());
-    return vexil::TypeFlagSwitch(dtype, [&](auto) { return new SliceChannelOp(axis); });
+    const int real_axis = CheckAxis(param_.axis, in_shape[0].ndim());
+    return vexil::TypeFlagSwitch(dtype, [&](auto) { return new SliceChannelOp(real_axis); });
   }
 
  private:
   /*! \brief The shape of the outputs for that of the input. */
-  TShape PartOf(const TShape& dshape, uint32_t axis) const {
-    const uint32_t num_outputs = param_.num_outputs, length = dshape[axis];
+  TShape PartOf(const TShape& dshape, uint32_t real_axis) const {
+    const uint32_t num_outputs = param_.num_outputs, length = dshape[real_axis];
     CHECK_EQ(length % num_outputs, 0U)
-        << "You are trying to split the " << axis << "-th axis of input tensor with shape "
+        << "You are trying to split the " << real_axis << "-th axis of input tensor with shape "
         << dshape << " into num_outputs=" << num_outputs
         << " evenly sized chunks, but this is not possible because " << num_outputs
         << " does not evenly divide " << length;
     std::vector<uint32_t> part(dshape.begin(), dshape.end());
-    part[axis] /= num_outputs;
+    part[real_axis] /= num_outputs;
     if (param_.squeeze_axis) {
       CHECK(length == 0 || length == num_outputs)
           << "If squeeze axis is True, the size of the sliced axis must be the same as num_outputs."
-          << " Input shape=" << dshape << ", axis=" << axis << ", num_outputs=" << num_outputs
+          << " Input shape=" << dshape << ", axis=" << real_axis << ", num_outputs=" << num_outputs
           << ".";
-      part.erase(part.begin() + axis);
+      part.erase(part.begin() + real_axis);
     }
     return TShape(part.begin(), part.end());
   }
 
   /*! \brief The shape of the input for that of an output. */
-  TShape WholeOf(const TShape& part, uint32_t axis) const {
+  TShape WholeOf(const TShape& part, uint32_t real_axis) const {
     std::vector<uint32_t> whole(part.begin(), part.end());
-    if (param_.squeeze_axis) whole.insert(whole.begin() + axis, 1);
-    whole[axis] = vexil::ToDimension(uint64_t{whole[axis]} * param_.num_outputs);
+    if (param_.squeeze_axis) whole.insert(whole.begin() + real_axis, 1);
+    whole[real_axis] = vexil::ToDimension(uint64_t{whole[real_axis]} * param_.num_outputs);
     return TShape(whole.begin(), whole.end());
   }
 };
