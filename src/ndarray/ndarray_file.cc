@@ -76,19 +76,15 @@ void NDArray::Save(kestro::Stream* stream, const std::vector<NDArray>& data,
 
 void NDArray::Load(kestro::Stream* fi, std::vector<NDArray>* data, std::vector<std::string>* keys,
                    const std::string& file) {
-  const std::string invalid = "Invalid NDArray file format" + (file.empty() ? "" : ": " + file);
-  uint64_t header, reserved, count;
-  CHECK(fi->Read(&header)) << invalid;
-  CHECK(fi->Read(&reserved)) << invalid;
-  CHECK(header == kQVAPINDArrayListMagic) << invalid;
   const auto read_array = [fi](NDArray* array) { return array->Load(fi); };
   const auto read_key = [fi](std::string* key) { return fi->Read(key); };
   data->clear();
-  CHECK(fi->Read(&count) && ReadList(count, data, read_array)) << invalid;
   keys->clear();
-  CHECK(fi->Read(&count)) << invalid;
-  CHECK(count == 0 || count == data->size()) << invalid;
-  CHECK(ReadList(count, keys, read_key)) << invalid;
+  uint64_t header, reserved, count;
+  const bool valid = fi->Read(&header) && fi->Read(&reserved) && header == kQVAPINDArrayListMagic &&
+                     fi->Read(&count) && ReadList(count, data, read_array) && fi->Read(&count) &&
+                     (count == 0 || count == data->size()) && ReadList(count, keys, read_key);
+  CHECK(valid) << "Invalid NDArray file format" << (file.empty() ? "" : ": " + file);
 }
 
 }  // namespace quorvel

@@ -109,22 +109,20 @@ TEST(NDArrayFile, RefusesDamagedFiles) {
   const std::string array = Saved({Range({2})}, {}).substr(24, 28);
   const std::string huge =
       half_word(2) + half_word(1u << 31) + half_word(1u << 31) + half_word(1) + word(0);
-  const struct {
-    std::string file, error;
-  } cases[] = {
-      {"", "fi->Read(&header)"},
-      {word(0x111) + word(0), "header == kQVAPINDArrayListMagic"},
-      {start + word(uint64_t{1} << 63) + array, "read_array)"},
-      {start + word(1) + array.substr(0, 27), "read_array)"},
-      {start + word(1) + half_word(1u << 31), "read_array)"},
-      {start + word(1) + huge, "read_array)"},
-      {start + word(1) + array + word(2), "count == 0 || count == data->size()"},
-      {start + word(1) + array + word(1) + word(~uint64_t{7}) + "name", "read_key)"},
+  const std::string files[] = {
+      "",
+      word(0x111) + word(0) + word(0) + word(0),
+      start + word(uint64_t{1} << 63) + array,
+      start + word(1) + array.substr(0, 27),
+      start + word(1) + half_word(1u << 31),
+      start + word(1) + huge,
+      start + word(1) + array + word(2) + word(0) + word(0),
+      start + word(1) + array + word(1) + word(~uint64_t{7}) + "name",
   };
-  for (const auto& c : cases) {
+  for (const std::string& file : files) {
     std::vector<NDArray> data;
     std::vector<std::string> names;
-    EXPECT_ERROR(LoadFrom(c.file, &data, &names), c.error + " Invalid NDArray file format");
+    EXPECT_ERROR(LoadFrom(file, &data, &names), "Invalid NDArray file format");
   }
   EXPECT_ERROR(Saved({Range({})}, {}), "an array without dimensions cannot be saved");
 }
