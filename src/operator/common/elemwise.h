@@ -200,6 +200,11 @@ inline zorbel::FInplaceOption Inplace(std::vector<std::pair<int, int>> pairs) {
   return [pairs = std::move(pairs)](const zorbel::NodeAttrs& attrs) { return pairs; };
 }
 
+/*! \brief "FResourceRequest" of operators that need workspace. */
+inline std::vector<ResourceRequest> TempSpace(const zorbel::NodeAttrs& attrs) {
+  return {ResourceRequest::kTempSpace};
+}
+
 /*! \brief Registers an operator of one array whose result may take its memory. */
 #define REGISTER_UNARY(name, OP) REGISTER_UNARY_COMPUTE(name, UnaryCompute<OP>)
 

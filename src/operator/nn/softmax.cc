@@ -51,10 +51,6 @@ bool SoftmaxShape(const zorbel::NodeAttrs& attrs, Shapes* in, Shapes* out) {
   return true;
 }
 
-std::vector<ResourceRequest> TempSpace(const zorbel::NodeAttrs& attrs) {
-  return {ResourceRequest::kTempSpace};
-}
-
 #define REGISTER_SOFTMAX(name, OP)                                                     \
   ZORBEL_REGISTER_OP(name)                                                             \
       .set_attr_parse_fn(ParamParser<SoftmaxParam>)                                    \

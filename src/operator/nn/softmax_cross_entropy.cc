@@ -67,16 +67,12 @@ void SoftmaxCrossEntropyBackward(const zorbel::NodeAttrs& attrs, const OpContext
   });
 }
 
-std::vector<ResourceRequest> RequestSpace(const zorbel::NodeAttrs& attrs) {
-  return {ResourceRequest::kTempSpace};
-}
-
 ZORBEL_REGISTER_OP("softmax_cross_entropy")
     .describe("Calculate cross_entropy(data, one_hot(label))" FROM_HERE)
     .set_num_inputs(2)
     .set_attr<zorbel::FInferShape>("FInferShape", SoftmaxCrossEntropyShape)
     .set_attr<zorbel::FInferType>("FInferType", ElemwiseType<2, 1>)
-    .set_attr<FResourceRequest>("FResourceRequest", RequestSpace)
+    .set_attr<FResourceRequest>("FResourceRequest", TempSpace)
     .set_attr<TAcceptsEmptyInputs>("TAcceptsEmptyInputs", true)
     .set_attr<FCompute>("FCompute<cpu>", SoftmaxCrossEntropyForward)
     .set_attr<zorbel::FGradient>("FGradient", ElemwiseGradUseIn{"_backward_softmax_cross_entropy"})
@@ -86,7 +82,7 @@ ZORBEL_REGISTER_OP("softmax_cross_entropy")
 ZORBEL_REGISTER_OP("_backward_softmax_cross_entropy")
     .set_num_inputs(3)
     .set_num_outputs(2)
-    .set_attr<FResourceRequest>("FResourceRequest", RequestSpace)
+    .set_attr<FResourceRequest>("FResourceRequest", TempSpace)
     .set_attr<zorbel::TIsBackward>("TIsBackward", true)
     .set_attr<FCompute>("FCompute<cpu>", SoftmaxCrossEntropyBackward);
 

@@ -80,7 +80,6 @@ extern QUORVEL_SUM_OF(int32_t);
 template <typename Reducer, typename OP = vexil::op::identity, typename T, typename... In>
 void ReduceToAssign(OpReqType req, const TShape& to, T* out, const TShape& from, const In&... in) {
   if (req == kNullOp) return;
-  CHECK_LE(req, kAddTo) << "not reached";
   const vexil::loop::Computation<OP, T, In...> values(in...);
   ReduceSource<Reducer>(vexil::loop::MakeOutput(req == kAddTo, out), to, from, values.source());
 }

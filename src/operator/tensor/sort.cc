@@ -249,8 +249,6 @@ std::vector<NodeEntry> SortGradient(const NodePtr& node, const std::vector<NodeE
   return MakeTopKGradNode(node, ograds, dict);
 }
 
-std::vector<ResourceRequest> Workspace(const NodeAttrs&) { return {ResourceRequest::kTempSpace}; }
-
 #define REGISTER_ORDERING(name, Param, gradient)                      \
   ZORBEL_REGISTER_OP(name)                                            \
       .set_attr_parse_fn(ParamParser<Param>)                          \
@@ -258,7 +256,7 @@ std::vector<ResourceRequest> Workspace(const NodeAttrs&) { return {ResourceReque
       .set_attr<zorbel::FInferType>("FInferType", TopKType)           \
       .set_attr<FCompute>("FCompute<cpu>", TopK<Param>)               \
       .set_attr<zorbel::FGradient>("FGradient", gradient)             \
-      .set_attr<FResourceRequest>("FResourceRequest", Workspace)      \
+      .set_attr<FResourceRequest>("FResourceRequest", TempSpace)      \
       .add_argument("src", "ndarray-or-symbol", "Source input")       \
       .add_arguments(Param::__MANAGER__()->GetFieldInfo())
 

@@ -211,8 +211,6 @@ TEST(BroadcastReduceShapeCompact, MergesNeighboursOfOneKind) {
   }
 }
 
-BINARY_FUNCTOR(RightOperand, y);
-
 template <typename T>
 class ReduceToAssignTest : public ::testing::Test {};
 using ElementTypes = ::testing::Types<float, double, half_t, uint8_t, int32_t>;
@@ -224,7 +222,7 @@ TYPED_TEST(ReduceToAssignTest, SumsAGradientOfTwoAxes) {
   const TShape shape = {2, 3};
   const auto gradient = [&](OpReqType req, const TShape& to) {
     std::vector<T> out(to.Size(), T(100));
-    ReduceToAssign<vexil::red::sum, ChainRule<RightOperand>>(
+    ReduceToAssign<vexil::red::sum, ChainRule<vexil_op::right>>(
         req, to, out.data(), shape, +ograd, vexil::Broadcast(lhs, TShape{2, 1}, shape),
         vexil::Broadcast(rhs, TShape{1, 3}, shape));
     return std::vector<float>(out.begin(), out.end());
