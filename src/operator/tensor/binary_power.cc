@@ -4,6 +4,7 @@
 namespace quorvel {
 namespace op {
 namespace vexil_op {
+namespace {
 
 struct power {
   template <typename T>
@@ -71,6 +72,7 @@ element-wise with broadcasting.
 
 )" DEFINED_HERE);
 
+}  // namespace
 }  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

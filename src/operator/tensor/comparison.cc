@@ -4,6 +4,7 @@
 namespace quorvel {
 namespace op {
 namespace vexil_op {
+namespace {
 
 // Registers a comparison of arrays of one shape, with a number, and of arrays that broadcast. The
 // description of the last ends in a fixed text, which does not follow the source.
@@ -27,6 +28,7 @@ REGISTER_COMPARISON("greater_equal", ge, ">=", "_Greater_Equal", "_GreaterEqualS
 REGISTER_COMPARISON("lesser", lt, "<", "_Lesser", "_LesserScalar", 44);
 REGISTER_COMPARISON("lesser_equal", le, "<=", "_Lesser_Equal", "_LesserEqualScalar", 51);
 
+}  // namespace
 }  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

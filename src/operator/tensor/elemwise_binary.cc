@@ -4,6 +4,7 @@
 namespace quorvel {
 namespace op {
 namespace vexil_op {
+namespace {
 
 BINARY_FUNCTOR(rminus, y - x);
 BINARY_FUNCTOR(rdiv, vexil::Quotient(y, x));
@@ -78,6 +79,7 @@ REGISTER_BROADCAST_USE_IN("broadcast_mul", vexil::op::mul, right, left)
 REGISTER_BROADCAST_USE_IN("broadcast_div", vexil::op::div, div_grad, div_rgrad)
     .describe("Divide arguments, element-wise with broadcasting." DEFINED_AT(79));
 
+}  // namespace
 }  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

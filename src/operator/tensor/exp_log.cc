@@ -6,6 +6,7 @@
 namespace quorvel {
 namespace op {
 namespace vexil_op {
+namespace {
 
 UNARY_FUNCTOR(exp, vexil::math::exp(x));
 UNARY_FUNCTOR(expm1, vexil::math::expm1(x));
@@ -62,6 +63,7 @@ This function is more accurate than ``log(1 + x)``  for small ``x`` so that
 
 )" DEFINED_HERE);
 
+}  // namespace
 }  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

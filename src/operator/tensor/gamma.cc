@@ -7,6 +7,7 @@
 namespace quorvel {
 namespace op {
 namespace vexil_op {
+namespace {
 
 /*!
  * \brief The derivative of log(gamma(x)).
@@ -91,6 +92,7 @@ REGISTER_UNARY_USE_IN("gamma", gamma, gamma_grad)
 REGISTER_UNARY_USE_IN("gammaln", gammaln, gammaln_grad)
     .describe("Log of the absolute value of the gamma function, element-wise" FROM_HERE);
 
+}  // namespace
 }  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

@@ -4,6 +4,7 @@
 namespace quorvel {
 namespace op {
 namespace vexil_op {
+namespace {
 
 UNARY_FUNCTOR(sinh, vexil::math::sinh(x));
 UNARY_FUNCTOR(cosh, vexil::math::cosh(x));
@@ -62,6 +63,7 @@ REGISTER_UNARY_USE_IN("arccosh", arccosh, arccosh_grad)
 REGISTER_UNARY_USE_IN("arctanh", arctanh, arctanh_grad)
     .describe("Inverse hyperbolic tangent, element-wise." DEFINED_HERE);
 
+}  // namespace
 }  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

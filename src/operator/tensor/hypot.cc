@@ -4,6 +4,7 @@
 namespace quorvel {
 namespace op {
 namespace vexil_op {
+namespace {
 
 // The plain formula: squares that overflow make it infinite.
 struct hypot {
@@ -30,6 +31,7 @@ with broadcasting.
 
 )" DEFINED_HERE);
 
+}  // namespace
 }  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

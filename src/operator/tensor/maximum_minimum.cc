@@ -4,6 +4,7 @@
 namespace quorvel {
 namespace op {
 namespace vexil_op {
+namespace {
 
 // A tie, or a NaN on either side, gives rhs. The gradient of a tie goes to lhs.
 BINARY_FUNCTOR(maximum, x > y ? x : y);
@@ -21,6 +22,7 @@ REGISTER_BROADCAST_USE_IN("broadcast_maximum", maximum, ge, lt)
 REGISTER_BROADCAST_USE_IN("broadcast_minimum", minimum, le, gt)
     .describe("Element-wise minimum of array elements with broadcasting.\n\n" DEFINED_HERE);
 
+}  // namespace
 }  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

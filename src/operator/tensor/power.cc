@@ -4,6 +4,7 @@
 namespace quorvel {
 namespace op {
 namespace vexil_op {
+namespace {
 
 UNARY_FUNCTOR(square_root, vexil::math::sqrt(x));
 UNARY_FUNCTOR(reciprocal_square_root, 1 / vexil::math::sqrt(x));
@@ -40,6 +41,7 @@ For example::
    rsqrt(x) = 1/\sqrt{x}
 )" DEFINED_HERE);
 
+}  // namespace
 }  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

@@ -6,6 +6,7 @@
 namespace quorvel {
 namespace op {
 namespace vexil_op {
+namespace {
 
 UNARY_FUNCTOR(abs, std::abs(vexil::Real<T>(x)));
 UNARY_FUNCTOR(sign, (x > T(0)) - (x < T(0)));
@@ -72,6 +73,7 @@ zero, element-wise.
 For example::
    fix([-2.1, -1.9, 1.9, 2.1]) = [-2., -1.,  1., 2.])" DEFINED_HERE);
 
+}  // namespace
 }  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

@@ -4,6 +4,7 @@
 namespace quorvel {
 namespace op {
 namespace vexil_op {
+namespace {
 
 // The two meet at 1 / sigma^2, a square that is formed in the element type.
 struct smooth_l1_loss {
@@ -34,6 +35,7 @@ REGISTER_BINARY_COMPUTE("_backward_smooth_l1", (ElemwiseShape<2, 1>),
                         BinaryScalarBackward<smooth_l1_gradient>)
     .set_attr_parse_fn(ParseScalarAttr);
 
+}  // namespace
 }  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel

@@ -6,6 +6,7 @@
 namespace quorvel {
 namespace op {
 namespace vexil_op {
+namespace {
 
 UNARY_FUNCTOR(sin, vexil::math::sin(x));
 UNARY_FUNCTOR(cos, vexil::math::cos(x));
@@ -95,6 +96,7 @@ REGISTER_UNARY_USE_IN("radians", radians, radians_grad)
 .. math::
    radians([0, 90, 180]) = [0, \pi/2, \pi])" DEFINED_HERE);
 
+}  // namespace
 }  // namespace vexil_op
 }  // namespace op
 }  // namespace quorvel
