@@ -51,8 +51,7 @@ void VectorDot(const Tensor<cpu, 1, DType>& dst, const Tensor<cpu, 1, DType>& lh
   if constexpr (std::is_same_v<DType, half_t>) {
     LOG(FATAL) << "Not implmented!";
   } else {
-    Reduce<red::sum, op::mul>(false, loop::Dimensions<1>(dst.shape_), dst.dptr_,
-                              loop::Dimensions<1>(lhs.shape_), lhs.dptr_, rhs.dptr_);
+    Reduce<red::sum, op::mul>(false, dst.shape_, dst.dptr_, lhs.shape_, lhs.dptr_, rhs.dptr_);
   }
 }
 
@@ -68,9 +67,9 @@ void BatchGEMM(const Tensor<Device, 3, DType>& dst, const Tensor<Device, 3, DTyp
   const size_t batch_size = dst.size(0);
   const Shape<3> sleft = expr::FactorShape(lhs.shape_, transpose_left);
   const Shape<3> sright = expr::FactorShape(rhs.shape_, transpose_right);
-  CHECK_EQ(dst.CheckContiguous(), true);
-  CHECK_EQ(lhs.CheckContiguous(), true);
-  CHECK_EQ(rhs.CheckContiguous(), true);
+  CHECK(dst.CheckContiguous());
+  CHECK(lhs.CheckContiguous());
+  CHECK(rhs.CheckContiguous());
   const auto shapes = [&] {
     std::ostringstream text;
     text << "dst: " << dst.shape_ << "\nlhs: " << sleft << "\nrhs: " << sright << '\n';

@@ -215,5 +215,11 @@ Output MakeOutput(T* data) {
   }
 }
 
+/*! \brief The output that adds to an array, or stores into it. */
+template <typename T>
+Output MakeOutput(bool add, T* data) {
+  return add ? MakeOutput<sv::plusto>(data) : MakeOutput<sv::saveto>(data);
+}
+
 }  // namespace loop
 }  // namespace vexil

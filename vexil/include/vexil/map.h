@@ -48,10 +48,7 @@ void Map(bool add, size_t size, T* out, In... in) {
   }
   using Tree = loop::Call<OP, T, loop::Leaf<typename loop::Operand<In>::type>...>;
   const loop::Input inputs[] = {loop::Operand<In>::Make(in)...};
-  loop::Run({loop::RunKernel<Tree, T>,
-             add ? loop::MakeOutput<sv::plusto>(out) : loop::MakeOutput<sv::saveto>(out), inputs,
-             Tree::kLeaves},
-            size);
+  loop::Run({loop::RunKernel<Tree, T>, loop::MakeOutput(add, out), inputs, Tree::kLeaves}, size);
 }
 
 /*!

@@ -16,6 +16,7 @@ struct Shape {
 
   index_t shape_[N];
 
+  static constexpr int ndim() { return N; }
   index_t& operator[](int i) { return shape_[i]; }
   index_t operator[](int i) const { return shape_[i]; }
   bool operator==(const Shape& other) const {

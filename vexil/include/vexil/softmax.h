@@ -13,8 +13,7 @@ template <typename OP, typename T, typename... In>
 void MapHere(bool add, size_t size, T* out, In... in) {
   using Tree = Call<OP, T, Leaf<typename Operand<In>::type>...>;
   const Input inputs[] = {Operand<In>::Make(in)...};
-  const Output output = add ? MakeOutput<sv::plusto>(out) : MakeOutput<sv::saveto>(out);
-  RunRange({RunKernel<Tree, T>, output, inputs, Tree::kLeaves}, 0, size);
+  RunRange({RunKernel<Tree, T>, MakeOutput(add, out), inputs, Tree::kLeaves}, 0, size);
 }
 
 /*! \brief Folds a short row into one value; float16 in plain order. */
