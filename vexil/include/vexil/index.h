@@ -194,17 +194,12 @@ template <typename E, typename DType, int N>
 TransposeIndicesExp<N, DType> transpose_indices(const Exp<E, DType>& index,
                                                 const Shape<N>& data_shape, const Shape<N>& axes) {
   TransposeIndicesExp<N, DType> result;
-  constexpr int dimsrc = N;
-  bool axes_checking_flag[N] = {};
+  bool named[N] = {};
   for (int i = 0; i < N; ++i) {
-    CHECK_LT(axes[i], dimsrc) << "Invalid axes input! All elements of axes must be between 0 and "
-                              << N << ", find axes=" << axes;
-    axes_checking_flag[axes[i]] = true;
-  }
-  for (int i = 0; i < N; ++i) {
-    CHECK_EQ(axes_checking_flag[i], true)
+    CHECK(axes[i] < N && !named[axes[i]])
         << "Invalid axes input! All elements of axes must be between 0 and " << N
         << ", find axes=" << axes;
+    named[axes[i]] = true;
   }
   size_t stride = 1;
   for (int i = N - 1; i >= 0; --i) {
@@ -324,6 +319,30 @@ ViewExp<E::kDim - 1, DType> reduce_with_axis(const Exp<E, DType>& src, int axis)
   return result;
 }
 
+/*!
+ * \brief How the elements of a table are dealt out to tasks that add to them.
+ *
+ * Like cards, its rows go to several hands in turn, since the first words of a vocabulary are the
+ * frequent ones. They go in groups, since a core also fetches what lies beside its rows: whole
+ * pages if the table has enough of them, or else a few lines of the cache. Eight threads get 10000
+ * rows of 64 floats 16 at a time: hand 3 has rows 48 to 63, 176 to 191 and so on. Too few rows are
+ * cut into strips: four of 4096 floats make eight tasks, each with half a row.
+ */
+struct Deal {
+  int group_bits = 0;
+  size_t hands = 1;
+  size_t strips = 1;
+
+  Deal(size_t rows, size_t columns, size_t element_size, size_t threads) {
+    const size_t row_bytes = std::max<size_t>(columns, 1) * element_size;
+    const size_t group_bytes = std::clamp<size_t>(rows * row_bytes / (64 * threads), 256, 4096);
+    while (row_bytes << group_bits < group_bytes) ++group_bits;
+    while (hands < threads && hands << group_bits < rows) hands *= 2;
+    strips = std::max<size_t>(1, std::min(threads / hands, columns / 64));
+  }
+  size_t HandOf(size_t row) const { return row >> group_bits & (hands - 1); }
+};
+
 }  // namespace expr
 
 /*!
@@ -334,48 +353,39 @@ ViewExp<E::kDim - 1, DType> reduce_with_axis(const Exp<E, DType>& src, int axis)
 template <typename IndexType, typename DType>
 void AddTakeGrad(const Tensor<cpu, 2, DType>& dst, const Tensor<cpu, 1, IndexType>& index,
                  const Tensor<cpu, 2, DType>& src) {
-  const size_t count = index.shape_[0], rows = dst.shape_[0], columns = dst.shape_[1];
+  const size_t count = index.shape_[0], columns = dst.shape_[1];
   if (count == 0) return;
   CHECK_LE(count, src.shape_[0]) << "there are more indices than rows to add";
   expr::CheckAssignment(Shape1(src.shape_[1]), Shape1(dst.shape_[1]));
-  expr::CheckRows(expr::View(index), rows, "take");
-  // Each task adds what belongs to elements of its own, so that the order of their sums is kept.
-  // Like cards, the rows of `dst` are dealt out in turn, since the first words of a vocabulary are
-  // the frequent ones. They go in groups, since a core also fetches what lies beside its rows:
-  // whole pages if the table has enough of them, or else a few lines of the cache. Eight threads
-  // get 10000 rows of 64 floats 16 at a time: hand 3 has rows 48 to 63, 176 to 191 and so on. Too
-  // few rows are cut into strips: four of 4096 floats make eight tasks, each with half a row.
-  const size_t threads = count * columns < 65536 ? 1 : kestro::MaxThreads();
-  const size_t row_bytes = std::max<size_t>(columns, 1) * sizeof(DType);
-  const size_t group_bytes = std::clamp<size_t>(rows * row_bytes / (64 * threads), 256, 4096);
-  int group_bits = 0;
-  while (row_bytes << group_bits < group_bytes) ++group_bits;
-  size_t hands = 1;
-  while (hands < threads && hands << group_bits < rows) hands *= 2;
-  const size_t strips = std::max<size_t>(1, std::min(threads / hands, columns / 64));
-  const auto add = [&](size_t hand, size_t left, size_t right) {
-    constexpr size_t kBatch = 8192;
-    uint32_t own[kBatch];
-    const auto row = [&](size_t i) { return expr::RowNumber(index.dptr_[i]); };
-    for (size_t first = 0; first < count; first += kBatch) {
-      size_t n = 0;
-      for (size_t i = first; i < std::min(count, first + kBatch); ++i) {
-        own[n] = i;
-        n += (row(i) >> group_bits & (hands - 1)) == hand;
+  expr::CheckRows(expr::View(index), dst.shape_[0], "take");
+  const auto target = [&](size_t i) { return expr::RowNumber(index.dptr_[i]); };
+  // Adds columns [left, right) of n chosen rows.
+  const auto add = [&](const uint32_t* chosen, size_t n, size_t left, size_t right) {
+    for (size_t k = 0; k < n; ++k) {
+      if (k + expr::kRowsAhead < n) {
+        const size_t next = chosen[k + expr::kRowsAhead];
+        expr::PrefetchRow(&dst.At(target(next), left), right - left);
+        expr::PrefetchRow(&src.At(next, left), right - left);
       }
-      for (size_t k = 0; k < n; ++k) {
-        if (k + expr::kRowsAhead < n) {
-          expr::PrefetchRow(&dst.At(row(own[k + expr::kRowsAhead]), left), right - left);
-          expr::PrefetchRow(&src.At(own[k + expr::kRowsAhead], left), right - left);
-        }
-        loop::FoldInto<red::sum>(&dst.At(row(own[k]), left), &src.At(own[k], left), right - left);
-      }
+      loop::FoldInto<red::sum>(&dst.At(target(chosen[k]), left), &src.At(chosen[k], left),
+                               right - left);
     }
   };
-  kestro::ParallelFor(hands * strips, 1, [&](size_t task, size_t end) {
+  const size_t threads = count * columns < 65536 ? 1 : kestro::MaxThreads();
+  const expr::Deal deal(dst.shape_[0], columns, sizeof(DType), threads);
+  kestro::ParallelFor(deal.hands * deal.strips, 1, [&](size_t task, size_t end) {
     for (; task < end; ++task) {
-      const size_t strip = task / hands;
-      add(task % hands, columns * strip / strips, columns * (strip + 1) / strips);
+      const size_t hand = task % deal.hands, strip = task / deal.hands;
+      constexpr size_t kBatch = 8192;
+      uint32_t own[kBatch];
+      for (size_t first = 0; first < count; first += kBatch) {
+        size_t n = 0;
+        for (size_t i = first; i < std::min(count, first + kBatch); ++i) {
+          own[n] = i;
+          n += deal.HandOf(target(i)) == hand;
+        }
+        add(own, n, columns * strip / deal.strips, columns * (strip + 1) / deal.strips);
+      }
     }
   });
 }
