@@ -105,7 +105,7 @@ TEST(Expression, RefusesShapesThatDiffer) {
   };
   const auto t34 = tensor(3, 4), t35 = tensor(3, 5), t04 = tensor(0, 4);
   EXPECT_ERROR(t34 = (t34 + t34) * (t34 + t35),
-               "Check failed: shape1 == shape2 ((3,4) vs. (3,5)) BinaryMapExp: Shapes of operands "
+               "((3,4) vs. (3,5)) BinaryMapExp: Shapes of operands "
                "are not the same, Shape1=(3,4), Shape2=(3,5)");
   EXPECT_ERROR(t35 = t34 * 2,
                "Assignment: Shape of Tensors are not consistent with target, eshape: (3,4) "

@@ -166,9 +166,8 @@ TEST(MapReduce, ScalesAndSaves) {
   const auto reduce = [](const Tensor<cpu, 1>& to, const Tensor<cpu, 2>& from) {
     vexil::MapReduceKeepLowest<vexil::sv::saveto, red::sum>(&to, from);
   };
-  EXPECT_ERROR(
-      reduce(two, wide),
-      "eshape[1] == dshape[0] (3 vs. 2) MapReduceKeepLowest::reduction dimension do not match");
+  EXPECT_ERROR(reduce(two, wide),
+               "(3 vs. 2) MapReduceKeepLowest::reduction dimension do not match");
   EXPECT_ERROR(reduce(three, Tensor<cpu, 2>(data, Shape2(0, 3))),
                "can not reduce over empty tensor");
 }

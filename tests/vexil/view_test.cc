@@ -50,8 +50,7 @@ TEST(View, ReordersElements) {
   EXPECT_EQ(Evaluate(expr::swapaxis<1, 0>(t)), Evaluate(expr::transpose(t, Shape3(1, 0, 2))));
   EXPECT_EQ(Evaluate(expr::pad(m, 1, 1)),
             (Values{0, 0, 0, 0, 0, 0, 0, 1, 2, 0, 0, 3, 4, 5, 0, 0, 0, 0, 0, 0}));
-  EXPECT_ERROR(expr::reshape(m, Shape2(4, 2)),
-               "ishape.Size() == shape.Size() (6 vs. 8) reshape size must match");
+  EXPECT_ERROR(expr::reshape(m, Shape2(4, 2)), "(6 vs. 8) reshape size must match");
   EXPECT_ERROR(expr::slice<1>(m, 3, 3), "The slice went out of range");
   EXPECT_ERROR(expr::slice<1>(m, 0, 4), "The slice went out of range");
   EXPECT_ERROR(expr::crop(m, Shape2(2, 2), 1, 0), "CroppingExp: height requirement not met");

@@ -84,17 +84,17 @@ inline uint64_t PatchExtent(index_t psize, index_t dilate) {
   return psize == 0 ? 0 : uint64_t{dilate} * (psize - 1) + 1;
 }
 
-/*! \brief Elements of a tensor in another order than any view has: more steps than dimensions. */
-template <int N, typename DType>
-struct GatherExp : public Exp<GatherExp<N, DType>, DType> {
-  static constexpr int kDim = N;
+/*! \brief Elements of images in another order than any view has: more steps than dimensions. */
+template <typename DType>
+struct UnpackPatchToColXExp : public Exp<UnpackPatchToColXExp<DType>, DType> {
+  static constexpr int kDim = 2;
   using Tree = loop::Leaf<DType>;
 
-  Shape<N> shape_;
+  Shape<2> shape_;
   Strided<DType> elements_;
   std::shared_ptr<DType[]> owned_;
 
-  Shape<N> Extent() const { return shape_; }
+  Shape<2> Extent() const { return shape_; }
   void Bind(loop::Input** next) const { *(*next)++ = loop::MakeInput(elements_); }
 };
 
@@ -104,19 +104,19 @@ struct GatherExp : public Exp<GatherExp<N, DType>, DType> {
  * Its rows are (channel, patch row, patch column), its columns (sample, output row, output column).
  */
 template <typename E, typename DType>
-GatherExp<2, DType> unpack_patch2col(const Exp<E, DType>& src, index_t patch_height,
-                                     index_t patch_width, index_t pstride_y, index_t pstride_x,
-                                     index_t pdilate_y, index_t pdilate_x) {
-  constexpr int srcdim = 4;
+UnpackPatchToColXExp<DType> unpack_patch2col(const Exp<E, DType>& src, index_t patch_height,
+                                             index_t patch_width, index_t pstride_y,
+                                             index_t pstride_x, index_t pdilate_y,
+                                             index_t pdilate_x) {
   const ViewExp<4, DType> image = View(src.self());
   const Shape<4> imshape = image.shape_;
   const uint64_t psize_y = PatchExtent(patch_height, pdilate_y);
   const uint64_t psize_x = PatchExtent(patch_width, pdilate_x);
-  CHECK(imshape[srcdim - 1] >= psize_x && imshape[srcdim - 2] >= psize_y)
+  CHECK(imshape[3] >= psize_x && imshape[2] >= psize_y)
       << "UnpackPatchToCol:image shape smaller than patch size";
   const size_t o_height = (imshape[2] - psize_y) / pstride_y + 1;
   const size_t o_width = (imshape[3] - psize_x) / pstride_x + 1;
-  GatherExp<2, DType> result{{}, {}, {image.dptr_, {}}, image.owned_};
+  UnpackPatchToColXExp<DType> result{{}, {}, {image.dptr_, {}}, image.owned_};
   Positions& positions = result.elements_.positions;
   positions.Add(o_width, pstride_x * image.step_[3]);
   positions.Add(o_height, pstride_y * image.step_[2]);
@@ -170,18 +170,16 @@ PackColToPatchXExp<DType> pack_col2patch(const Exp<E, DType>& mat, const Shape<4
                                          index_t patch_height, index_t patch_width,
                                          index_t pstride_y, index_t pstride_x, index_t pdilate_y,
                                          index_t pdilate_x) {
-  constexpr int dstdim = 4;
   PackColToPatchXExp<DType> result;
   const uint64_t psize_y = PatchExtent(patch_height, pdilate_y);
   const uint64_t psize_x = PatchExtent(patch_width, pdilate_x);
-  CHECK(imshape[dstdim - 1] >= psize_x && imshape[dstdim - 2] >= psize_y)
+  CHECK(imshape[3] >= psize_x && imshape[2] >= psize_y)
       << "PackColToPatch:image shape smaller than patch size";
   const size_t o_height = (imshape[2] - psize_y) / pstride_y + 1;
   const size_t o_width = (imshape[3] - psize_x) / pstride_x + 1;
   const Shape<2> sshape = mat.self().Extent();
-  CHECK_EQ(sshape[1], o_height * o_width * imshape.ProdShape(0, dstdim - 3))
-      << "PackColToPatchExp: src.size(1) mismatch";
-  CHECK_EQ(sshape[0], size_t{patch_height} * patch_width * imshape[dstdim - 3])
+  CHECK_EQ(sshape[1], o_height * o_width * imshape[0]) << "PackColToPatchExp: src.size(1) mismatch";
+  CHECK_EQ(sshape[0], size_t{patch_height} * patch_width * imshape[1])
       << "PackColToPatchExp: src.size(0) mismatch";
   result.shape_ = imshape;
   result.src_ = View(mat.self());
@@ -227,9 +225,8 @@ struct PoolingExp : public MakeTensorExp<PoolingExp<Reducer, DType>, 4, DType> {
 template <typename Reducer, typename E, typename DType>
 PoolingExp<Reducer, DType> pool(const Exp<E, DType>& src, const Shape<2>& pshape, index_t ksize_y,
                                 index_t ksize_x, index_t kstride_y, index_t kstride_x) {
-  constexpr int srcdim = 4;
   const Shape<4> sshape = src.self().Extent();
-  CHECK(sshape[srcdim - 1] >= ksize_x && sshape[srcdim - 2] >= ksize_y)
+  CHECK(sshape[3] >= ksize_x && sshape[2] >= ksize_y)
       << "PoolingExp: kernel must be smaller than image";
   CHECK(kstride_y > 0 && kstride_x > 0) << "PoolingExp: the stride must be positive";
   PoolingExp<Reducer, DType> result;

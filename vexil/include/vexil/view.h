@@ -155,11 +155,10 @@ auto slice(const Exp<E, DType>& exp, const Shape<E::kDim>& begin, const Shape<E:
 template <int dimslice, typename E, typename DType>
 auto slice(const Exp<E, DType>& exp, index_t begin, index_t end) {
   auto result = View(exp.self());
-  const Shape<E::kDim> shape_ = result.shape_;
-  CHECK(begin < shape_[dimslice] && end <= shape_[dimslice]) << "The slice went out of range";
-  CHECK_LE(begin, end) << "The slice went out of range";
+  index_t& size = result.shape_[dimslice];
+  CHECK(begin < size && begin <= end && end <= size) << "The slice went out of range";
   result.dptr_ += static_cast<ptrdiff_t>(begin) * result.step_[dimslice];
-  result.shape_[dimslice] = end - begin;
+  size = end - begin;
   return result;
 }
 
@@ -228,11 +227,10 @@ ViewExp<N, DType> broadcast_scalar(const Exp<E, DType>& src, const Shape<N>& sha
  */
 template <typename E, typename DType, typename Target>
 auto broadcast_to(const Exp<E, DType>& src, const Target& target_shape) {
-  constexpr int dimsrc = E::kDim;
   auto result = View(src.self());
-  const Shape<dimsrc> src_shape = result.shape_;
-  CHECK_EQ(target_shape.ndim(), dimsrc);
-  for (int i = 0; i < dimsrc; ++i) {
+  const Shape<E::kDim> src_shape = result.shape_;
+  CHECK_EQ(target_shape.ndim(), E::kDim);
+  for (int i = 0; i < E::kDim; ++i) {
     if (src_shape[i] == target_shape[i]) continue;
     CHECK_EQ(src_shape[i], 1U) << "broadcasting axis must have size 1, received shape=" << src_shape
                                << " target_shape=" << target_shape;
@@ -329,7 +327,7 @@ ViewExp<N, DType> View(const ReshapeExp<Tensor<cpu, from, DType>, N, DType>& exp
 /*! \brief The memory of a tensor without gaps as a tensor of another shape. */
 template <int from, int N, typename DType>
 Tensor<cpu, N, DType> inplace_reshape(const Tensor<cpu, from, DType>& src, const Shape<N>& shape) {
-  CHECK_EQ(src.CheckContiguous(), true);
+  CHECK(src.CheckContiguous());
   return {src.dptr_, shape, src.stream_};
 }
 
