@@ -24,6 +24,16 @@ struct Box {
     corners[0] = left, corners[1] = top, corners[2] = right, corners[3] = bottom;
   }
 
+  /*! \brief With corners moved by those of another box. */
+  Box operator+(const Box& by) const {
+    return {left + by.left, top + by.top, right + by.right, bottom + by.bottom};
+  }
+  /*! \brief What lies between (0, 0) and the given corner. */
+  Box Clipped(T max_x, T max_y) const {
+    const auto clip = [](T v, T max) { return std::max(std::min(v, max), T(0)); };
+    return {clip(left, max_x), clip(top, max_y), clip(right, max_x), clip(bottom, max_y)};
+  }
+
   T width() const { return right - left; }
   T height() const { return bottom - top; }
   T center_x() const { return (left + right) / T(2); }
@@ -35,7 +45,7 @@ struct Box {
  * \param pixel what a box measures beyond its corners: 1 where they are pixels that belong to it
  */
 template <typename T>
-inline T Overlap(Box<T> a, Box<T> b, T pixel = T(0)) {
+T CalculateOverlap(Box<T> a, Box<T> b, T pixel = T(0)) {
   const auto area = [=](Box<T> box) { return (box.width() + pixel) * (box.height() + pixel); };
   const auto shared = [=](T a_from, T a_to, T b_from, T b_to) {
     const T length = (b_to < a_to ? b_to : a_to) - (a_from < b_from ? b_from : a_from) + pixel;
@@ -52,10 +62,10 @@ inline T Overlap(Box<T> a, Box<T> b, T pixel = T(0)) {
  * stays unless it overlaps one that stayed before it by `limit` or more.
  */
 template <typename T>
-class Suppression {
+class NonMaximumSuppression {
  public:
-  /*! \param pixel as for Overlap */
-  Suppression(float limit, T pixel) : limit_(limit), pixel_(pixel) {}
+  /*! \param pixel as for CalculateOverlap */
+  NonMaximumSuppression(float limit, T pixel) : limit_(limit), pixel_(pixel) {}
 
   /*! \brief Whether the box stays. */
   bool Offer(Box<T> box) {
@@ -65,7 +75,7 @@ class Suppression {
       int hits = 0;
       for (int i = 0; i < kLanes; ++i) {
         const Box<T> kept = {group.left[i], group.top[i], group.right[i], group.bottom[i]};
-        hits |= (i < used) & (Overlap(kept, box, pixel_) >= limit_);
+        hits |= (i < used) & (CalculateOverlap(kept, box, pixel_) >= limit_);
       }
       if (hits) return false;
     }

@@ -89,14 +89,14 @@ class MultiBoxDetectionOp : public DetectionOp<T> {
     for (const auto& [score, j] : found) {
       record[kClass] = T(ids[j] - 1);
       record[kScore] = score;
-      Decode(Box<T>::At(anchors + 4 * j), loc_pred + 4 * j).Store(record + kCorners);
+      TransformLocations(Box<T>::At(anchors + 4 * j), loc_pred + 4 * j).Store(record + kCorners);
       if (suppresses) rivals[param_.force_suppress ? 0 : ids[j]].push_back(record);
       record += kRecordSize;
     }
     std::fill(record, records + count * kRecordSize, T(-1));
     kestro::ParallelForMeasured(rivals.size(), 1, [&](size_t id, size_t end) {
       for (; id < end; ++id) {
-        Suppression<T> suppression(param_.nms_threshold, T(0));
+        NonMaximumSuppression<T> suppression(param_.nms_threshold, T(0));
         for (T* rival : rivals[id]) {
           if (!suppression.Offer(Box<T>::At(rival + kCorners))) rival[kClass] = T(-1);
         }
@@ -105,7 +105,7 @@ class MultiBoxDetectionOp : public DetectionOp<T> {
   }
 
   /*! \brief Moves and scales an anchor as predicted. */
-  Box<T> Decode(Box<T> anchor, const T* prediction) const {
+  Box<T> TransformLocations(Box<T> anchor, const T* prediction) const {
     const auto offset = [&](int i) { return T(prediction[i] * param_.variances.info[i]); };
     const T x = offset(0) * anchor.width() + anchor.center_x();
     const T y = offset(1) * anchor.height() + anchor.center_y();

@@ -50,13 +50,10 @@ constexpr size_t kLabelSize = 5;
 
 /*! \brief The labels of an image before the first row of padding, which must be -1 throughout. */
 template <typename T>
-size_t CountLabels(const T* p_label, size_t rows) {
-  for (size_t i = 0; i < rows; ++i) {
-    if (p_label[i * kLabelSize] != T(-1)) continue;
-    CHECK_EQ(static_cast<float>(*(p_label + i * 5 + 1)), -1.0f);
-    CHECK_EQ(static_cast<float>(*(p_label + i * 5 + 2)), -1.0f);
-    CHECK_EQ(static_cast<float>(*(p_label + i * 5 + 3)), -1.0f);
-    CHECK_EQ(static_cast<float>(*(p_label + i * 5 + 4)), -1.0f);
+size_t CountLabels(const T* label, size_t rows) {
+  for (size_t i = 0; i < rows; ++i, label += kLabelSize) {
+    if (label[0] != T(-1)) continue;
+    for (size_t k = 1; k < kLabelSize; ++k) CHECK_EQ(static_cast<float>(label[k]), -1.0f);
     return i;
   }
   return rows;
@@ -120,7 +117,7 @@ class Matching {
     float* const row = row_.data();
     const size_t count = row_.size();
     VEXIL_INDEPENDENT
-    for (size_t j = 0; j < count; ++j) row[j] = Overlap(Box<T>::At(anchors_ + 4 * j), box);
+    for (size_t j = 0; j < count; ++j) row[j] = CalculateOverlap(Box<T>::At(anchors_ + 4 * j), box);
     Wish wish = {{kLeastOverlap, 0}, k};
     for (size_t j = 0; j < count; ++j) {
       if (row[j] > wish.value && !positive[j]) wish = {{row[j], j}, k};
@@ -289,8 +286,7 @@ class MultiBoxTargetProp
     CHECK_EQ(pshape[0], lshape[0]) << "cls_pred and label differ in their batch sizes";
     if (param_.Mines()) {
       CHECK_GE(pshape[1], 2U) << "negative mining needs a class beside the background";
-      const float negative_mining_thresh = param_.negative_mining_thresh;
-      CHECK_GT(negative_mining_thresh, 0);
+      CHECK_GT(param_.negative_mining_thresh, 0);
     }
     return CreateOp(dtype);
   }

@@ -91,12 +91,19 @@ void MoveAndScale(float move, float log_scale, float* from, float* to) {
   *to = center + 0.5 * (new_size - 1.0);
 }
 
+/*! \brief Moves a box by parts of its size, and scales it by logarithms. */
+Box<float> BBoxTransformInv(Box<float> box, const float* deltas) {
+  MoveAndScale(deltas[0], deltas[2], &box.left, &box.right);
+  MoveAndScale(deltas[1], deltas[3], &box.top, &box.bottom);
+  return box;
+}
+
 /*! \brief Refuses what is not one image with two scores for each anchor of each cell. */
-void CheckScores(const ProposalParam& param_, const TShape& dshape) {
-  CHECK_EQ(dshape[0], 1U) << "Sorry, multiple images each device is not implemented.";
-  const size_t num_anchors = dshape[1] / 2;
-  CHECK_EQ(num_anchors, param_.ratios.info.size() * param_.scales.info.size());
-  CHECK(num_anchors > 0 && dshape.Size() > 0) << "there are no boxes to propose";
+void CheckScores(const ProposalParam& param, const TShape& cls_prob) {
+  CHECK_EQ(cls_prob[0], 1U) << "Sorry, multiple images each device is not implemented.";
+  const size_t num_anchors = cls_prob[1] / 2;
+  CHECK_EQ(num_anchors, param.ratios.info.size() * param.scales.info.size());
+  CHECK(num_anchors > 0 && cls_prob.Size() > 0) << "there are no boxes to propose";
 }
 
 class ProposalOp : public DetectionOp<float> {
@@ -110,27 +117,27 @@ class ProposalOp : public DetectionOp<float> {
     Proposal* const proposals = ctx.requested[0].get_space<Proposal>(count);
     Propose(in_data, proposals);
 
-    const size_t ranked =
+    const size_t pre_nms_top_n =
         param_.rpn_pre_nms_top_n > 0 ? std::min<size_t>(param_.rpn_pre_nms_top_n, count) : count;
     const size_t rows = param_.rpn_post_nms_top_n;
     // An overlap of just the threshold does not suppress here.
-    Suppression<float> suppression(
+    NonMaximumSuppression<float> suppression(
         std::nextafter(param_.threshold, std::numeric_limits<float>::infinity()), kPixel);
-    size_t kept = 0;
+    size_t kept_count = 0;
     // As a rule the best few fill the output, so more are put in order only when they are needed.
-    for (size_t i = 0, sorted = 0; i < ranked && kept < rows; ++i) {
+    for (size_t i = 0, sorted = 0; i < pre_nms_top_n && kept_count < rows; ++i) {
       if (i == sorted) {
-        sorted = std::min(ranked, 4 * std::max(sorted, rows));
+        sorted = std::min(pre_nms_top_n, 4 * std::max(sorted, rows));
         std::nth_element(proposals + i, proposals + sorted, proposals + count);
         std::sort(proposals + i, proposals + sorted);
       }
-      if (suppression.Offer(proposals[i].box)) proposals[kept++] = proposals[i];
+      if (suppression.Offer(proposals[i].box)) proposals[kept_count++] = proposals[i];
     }
 
     StoredOutput<float> out(out_data[kOut], req[kOut]);
     StoredOutput<float> score(out_data[kScore], param_.output_score ? req[kScore] : kWriteTo);
     for (size_t row = 0; row < rows; ++row) {
-      const Proposal& proposal = proposals[row % kept];
+      const Proposal& proposal = proposals[row % kept_count];
       out.data()[5 * row] = 0;  // the image
       proposal.box.Store(out.data() + 5 * row + 1);
       score.data()[row] = proposal.value;
@@ -160,14 +167,15 @@ class ProposalOp : public DetectionOp<float> {
         const float x = column * param_.feature_stride, y = row * param_.feature_stride;
         const bool is_padding = row >= real_height || column >= real_width;
         for (size_t a = 0; a < anchors_.size(); ++a) {
-          const Box<float>& anchor = anchors_[a];
-          Box<float> box =
-              Decode({anchor.left + x, anchor.top + y, anchor.right + x, anchor.bottom + y},
-                     deltas + 4 * a * cells + cell, cells, image);
+          const float* const delta = deltas + 4 * a * cells + cell;
+          const float d[] = {delta[0], delta[cells], delta[2 * cells], delta[3 * cells]};
+          Box<float> box = anchors_[a] + Box<float>{x, y, x, y};
+          box = param_.iou_loss ? box + Box<float>::At(d) : BBoxTransformInv(box, d);
+          box = box.Clipped(image[kImageWidth] - kPixel, image[kImageHeight] - kPixel);
           float score = is_padding ? kDemoted : scores[a * cells + cell];
           if (box.width() + kPixel < min_size || box.height() + kPixel < min_size) {
             const float margin = min_size / 2;
-            box = {box.left - margin, box.top - margin, box.right + margin, box.bottom + margin};
+            box = box + Box<float>{-margin, -margin, margin, margin};
             score = kDemoted;
           }
           const size_t index = cell * anchors_.size() + a;
@@ -175,22 +183,6 @@ class ProposalOp : public DetectionOp<float> {
         }
       }
     });
-  }
-
-  /*! \brief Applies four deltas, which lie `step` apart, and clips the box to the image. */
-  Box<float> Decode(Box<float> box, const float* deltas, size_t step, const float* image) const {
-    const float d[] = {deltas[0], deltas[step], deltas[2 * step], deltas[3 * step]};
-    if (param_.iou_loss) {
-      box = {box.left + d[0], box.top + d[1], box.right + d[2], box.bottom + d[3]};
-    } else {
-      MoveAndScale(d[0], d[2], &box.left, &box.right);
-      MoveAndScale(d[1], d[3], &box.top, &box.bottom);
-    }
-    const auto clipped = [&](float v, ImageInfo size) {
-      return std::max(std::min(v, image[size] - kPixel), 0.0f);
-    };
-    return {clipped(box.left, kImageWidth), clipped(box.top, kImageHeight),
-            clipped(box.right, kImageWidth), clipped(box.bottom, kImageHeight)};
   }
 
   const ProposalParam param_;

@@ -21,8 +21,8 @@ TEST(MultiBoxPrior, LaysAnchorsOverTheCells) {
         "        .65 .4 .85 .6  .45 .2 1.05 .8  .55 .45 .95 .55"}},
       {kPrior, "sizes=(0.6,) clip=1", {"(1,1,1,2)"}, {"(1,2,4) 0 .2 .55 .8  .45 .2 1 .8"}},
       {kPrior, "", {"(1,2,2)"}, Fails("Input data should be 4D")},
-      {kPrior, "sizes=() ratios=(1,2)", {"(1,1,2,2)"}, Fails("sizes_.size() > 0U")},
-      {kPrior, "sizes=(1,2) ratios=()", {"(1,1,2,2)"}, Fails("ratios_.size() > 0U")},
+      {kPrior, "sizes=() ratios=(1,2)", {"(1,1,2,2)"}, Fails("there are no sizes")},
+      {kPrior, "sizes=(1,2) ratios=()", {"(1,1,2,2)"}, Fails("there are no ratios")},
   });
   RunLayer(kPrior, {{"clip", "1"}}, {"(1,1,2,3)"}).ExpectRequestsObeyed();
 }
@@ -35,7 +35,7 @@ TEST(MultiBoxPrior, InfersNoCountThatADimensionCannotHold) {
     quorvel::Shapes in = {data}, out, aux;
     layer->InferShape(&in, &out, &aux);
   };
-  EXPECT_ERROR(infer("()", {1, 1, 2, 2}), "sizes_.size() > 0U");
+  EXPECT_ERROR(infer("()", {1, 1, 2, 2}), "there are no sizes");
   EXPECT_ERROR(infer("(1,2)", {1, 1, 65536, 32768}), "too many");
   EXPECT_ERROR(infer("(1,)", {1, 1, 0, 2}), "Input height should > 0");
 }

@@ -84,7 +84,6 @@ TEST(MultiBoxTarget, RefusesInputsThatDoNotFit) {
       row("", "(2,1,6)", "(2,2,3)", "Label should be [batch-num_labels-5] tensor"),
       row("", "(1,1,5) -1 -1 -1 0.7 -1", "(1,2,3)", "(0.7 vs. -1)"),
       row("negative_mining_ratio=3", "(2,1,5)", "(2,1,3)", "a class beside the background"),
-      row("negative_mining_ratio=3 negative_mining_thresh=0", "(2,1,5)", "(2,2,3)",
-          "negative_mining_thresh > 0"),
+      row("negative_mining_ratio=3 negative_mining_thresh=0", "(2,1,5)", "(2,2,3)", "(0 vs. 0)"),
   });
 }

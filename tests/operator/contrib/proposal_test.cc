@@ -70,9 +70,9 @@ TEST(Proposal, RefusesInputsThatDoNotFit) {
       Cells(1, "", {"(1,2,0,1)", "(1,4,0,1)", image}, Fails("no boxes to propose")),
       Cells(1, "", {"(1,2,1)", "(1,4,1)", image}, Fails("cls_prob should be 4D")),
       Cells(1, "", {"(1,2,1,1)", "(1,4,1,2)", image}, Fails("Shape inconsistent")),
-      Cells(1, "", {"(1,2,1,1)", "(1,4,1,1)", "(1,3) 20 10 1"}, Fails("height >= real_height")),
-      Cells(-1, "", {"(1,2,1,1)", "(1,4,1,1)", image}, Fails("rpn_post_nms_top_n >= 0")),
-      {kProposal, "feature_stride=0", {"(1,24,1,1)", "(1,48,1,1)", image}, Fails("stride >= 1")},
+      Cells(1, "", {"(1,2,1,1)", "(1,4,1,1)", "(1,3) 20 10 1"}, Fails("(1 vs. 2) 1 2")),
+      Cells(-1, "", {"(1,2,1,1)", "(1,4,1,1)", image}, Fails("(-1 vs. 0)")),
+      {kProposal, "feature_stride=0", {"(1,24,1,1)", "(1,48,1,1)", image}, Fails("(0 vs. 1)")},
   });
 }
 
