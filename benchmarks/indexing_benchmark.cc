@@ -11,7 +11,6 @@ namespace quorvel {
 namespace {
 
 using Params = std::unordered_map<std::string, std::string>;
-using Shapes = Shapes;
 
 const TShape kSquare = {4096, 4096};
 
