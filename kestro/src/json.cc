@@ -34,34 +34,37 @@ int JSONReader::PeekNextNonSpace() {
   return ch;
 }
 
-void JSONReader::BeginObject() {
+void JSONReader::Expect(char expected) {
   const int ch = NextNonSpace();
-  CHECK_EQ(ch, '{') << "Error at" << line_info() << ", Expect '{' but get '" << Shown(ch) << "'";
+  CHECK(ch == expected) << "Error at" << line_info() << ", Expect '" << expected << "' but get '"
+                        << Shown(ch) << "'";
+}
+
+void JSONReader::BeginObject() {
+  Expect('{');
   scope_counter_.push_back(0);
 }
 
 void JSONReader::BeginArray() {
-  const int ch = NextNonSpace();
-  CHECK_EQ(ch, '[') << "Error at" << line_info() << ", Expect '[' but get '" << Shown(ch) << "'";
+  Expect('[');
   scope_counter_.push_back(0);
 }
 
 bool JSONReader::NextObjectItem(std::string* key) {
   const bool first = scope_counter_.back() == 0;
-  int ch = first ? PeekNextNonSpace() : NextNonSpace();
+  const int ch = first ? PeekNextNonSpace() : NextNonSpace();
   if (ch == '}') {
     if (first) NextChar();
     scope_counter_.pop_back();
     return false;
   }
   if (!first) {
-    CHECK_EQ(ch, ',') << "Error at" << line_info() << ", JSON object expect '}' or ',' '"
-                      << Shown(ch) << "'";
+    CHECK(ch == ',') << "Error at" << line_info() << ", JSON object expect '}' or ',' '"
+                     << Shown(ch) << "'";
   }
   ++scope_counter_.back();
   ReadString(key);
-  ch = NextNonSpace();
-  CHECK_EQ(ch, ':') << "Error at" << line_info() << ", Expect ':' but get '" << Shown(ch) << "'";
+  Expect(':');
   return true;
 }
 
@@ -74,18 +77,17 @@ bool JSONReader::NextArrayItem() {
     return false;
   }
   if (!first) {
-    CHECK_EQ(ch, ',') << "Error at" << line_info() << ", JSON array expect ']' or ','. Get '"
-                      << Shown(ch) << "' instead";
+    CHECK(ch == ',') << "Error at" << line_info() << ", JSON array expect ']' or ','. Get '"
+                     << Shown(ch) << "' instead";
   }
   ++scope_counter_.back();
   return true;
 }
 
 void JSONReader::ReadString(std::string* value) {
-  int ch = NextNonSpace();
-  CHECK_EQ(ch, '\"') << "Error at" << line_info() << ", Expect '\"' but get '" << Shown(ch) << "'";
+  Expect('"');
   std::string text;
-  while ((ch = NextChar()) != '"') {
+  for (int ch; (ch = NextChar()) != '"';) {
     if (ch == EOF || ch == '\n' || ch == '\r') {
       LOG(FATAL) << "Error at" << line_info() << ", Expect '\"' but reach end of line ";
     }
@@ -142,8 +144,7 @@ void JSONWriter::EndObject() { EndScope('}'); }
 void JSONWriter::EndArray() { EndScope(']'); }
 
 void JSONWriter::EndScope(char bracket) {
-  CHECK_NE(scope_multi_line_.size(), 0U);
-  CHECK_NE(scope_counter_.size(), 0U);
+  CHECK(!scope_counter_.empty()) << "No array or object is open";
   const bool on_own_line = scope_multi_line_.back() && scope_counter_.back() != 0;
   scope_multi_line_.pop_back();
   scope_counter_.pop_back();
@@ -208,25 +209,23 @@ void JSONObjectReadHelper::ReadAllFields(JSONReader* reader) {
     field->second.func(reader, field->second.value);
     visited.insert(key);
   }
-  for (auto it = map_.begin(); it != map_.end(); ++it) {
-    if (it->second.optional) continue;
-    CHECK_NE(visited.count(it->first), 0U)
-        << "JSONReader: Missing field \"" << it->first << "\"\n At " << reader->line_info();
+  for (const auto& [name, entry] : map_) {
+    CHECK(entry.optional || visited.count(name) != 0)
+        << "JSONReader: Missing field \"" << name << "\"\n At " << reader->line_info();
   }
 }
 
 namespace json {
 
 void Handler<any>::Write(JSONWriter* writer, const any& value) {
-  const auto& nmap = AnyJSONManager::Global().type_name_;
-  const std::type_index id(value.type());
-  const auto it = nmap.find(id);
-  CHECK(it != nmap.end() && it->first == id)
-      << "Type " << id.name() << " has not been registered via KESTRO_JSON_ENABLE_ANY";
+  const AnyJSONManager& manager = AnyJSONManager::Global();
+  const auto type_name = manager.type_name_.find(value.type());
+  CHECK(type_name != manager.type_name_.end())
+      << "Type " << value.type().name() << " has not been registered via KESTRO_JSON_ENABLE_ANY";
   writer->BeginArray(false);
-  writer->WriteArrayElement(it->second);
+  writer->WriteArrayElement(type_name->second);
   writer->WriteElementPrefix();
-  AnyJSONManager::Global().type_map_.at(it->second).writer(writer, value);
+  manager.type_map_.at(type_name->second).writer(writer, value);
   writer->EndArray();
 }
 
@@ -235,13 +234,13 @@ void Handler<any>::Read(JSONReader* reader, any* value) {
   reader->BeginArray();
   CHECK(reader->NextArrayItem()) << "invalid any json format";
   reader->ReadString(&type_name);
-  const auto& tmap = AnyJSONManager::Global().type_map_;
-  const auto it = tmap.find(type_name);
-  CHECK(it != tmap.end() && it->first == type_name)
-      << "Typename " << type_name << " has not been registered via KESTRO_JSON_ENABLE_ANY";
+  const auto& types = AnyJSONManager::Global().type_map_;
+  const auto type = types.find(type_name);
+  CHECK(type != types.end()) << "Typename " << type_name
+                             << " has not been registered via KESTRO_JSON_ENABLE_ANY";
   CHECK(reader->NextArrayItem()) << "invalid any json format";
   any fresh;
-  it->second.reader(reader, &fresh);
+  type->second.reader(reader, &fresh);
   CHECK(!reader->NextArrayItem()) << "invalid any json format";
   value->swap(fresh);
 }

@@ -156,21 +156,13 @@ void FieldEntryNamed<T, Base>::PrintEnums(std::ostream& os) const {
 
 template <typename T, typename Base>
 void FieldEntryNamed<T, Base>::PrintValue(std::ostream& os, const T& value) const {
-  if constexpr (std::is_same_v<T, int>) {
-    if (enum_map_.empty()) {
-      os << value;
-      return;
-    }
-    CHECK_NE(enum_back_map_.count(value), 0U) << "Value not found in enum declared";
-    os << enum_back_map_.at(value);
-  } else {
-    if (enum_map_.empty() || !value) {
-      os << value;
-      return;
-    }
-    CHECK_NE(enum_back_map_.count(value.value()), 0U) << "Value not found in enum declared";
-    os << enum_back_map_.at(value.value());
+  const optional<int> number = value;
+  if (enum_map_.empty() || !number) {
+    os << value;
+    return;
   }
+  CHECK(enum_back_map_.count(*number) != 0) << "Value not found in enum declared";
+  os << enum_back_map_.at(*number);
 }
 
 template <typename T, typename Base>
@@ -217,14 +209,6 @@ void FieldEntry<std::string>::PrintDefaultValueString(std::ostream& os) const {
   os << '\'' << default_value_ << '\'';
 }
 
-template class FieldEntryBase<int>;
-template class FieldEntryBase<uint32_t>;
-template class FieldEntryBase<uint64_t>;
-template class FieldEntryBase<float>;
-template class FieldEntryBase<double>;
-template class FieldEntryBase<bool>;
-template class FieldEntryBase<std::string>;
-template class FieldEntryBase<optional<int>>;
 template class FieldEntryNumeric<int>;
 template class FieldEntryNumeric<uint32_t>;
 template class FieldEntryNumeric<uint64_t>;
@@ -232,8 +216,6 @@ template class FieldEntryNumeric<float>;
 template class FieldEntryNumeric<double>;
 template class FieldEntryNamed<int, FieldEntryNumeric<int>>;
 template class FieldEntryNamed<optional<int>, FieldEntryBase<optional<int>>>;
-template class FieldEntry<uint32_t>;
-template class FieldEntry<uint64_t>;
 
 void ParamManager::AddEntry(const std::string& key, std::unique_ptr<FieldAccessEntry> entry) {
   if (!entry_map_.emplace(key, entry.get()).second) {

@@ -119,8 +119,7 @@ AfterFork::AfterFork(void (*function)()) {
 }  // namespace kestro
 
 // A forked process could never use a static variable that another thread was making. So these stand
-// in for the guards of those inside functions; kestro/CMakeLists.txt asks the linker for it. What
-// makes such a variable must not wait for other threads, which may need one, too.
+// in for the guards of those inside functions; kestro/CMakeLists.txt asks the linker for it.
 extern "C" {
 
 int __real___cxa_guard_acquire(uint64_t* guard);

@@ -21,10 +21,10 @@ uint32_t Word(const char* p) {
 }  // namespace
 
 void RecordIOWriter::WriteRecord(const void* buf, size_t size) {
-  CHECK(size < (1 << 29U)) << "RecordIO only accept record less than 2^29 bytes";
+  CHECK(size <= kLengthMask) << "RecordIO only accept record less than 2^29 bytes";
   const char* data = static_cast<const char*>(buf);
-  const auto write_part = [&](uint32_t flag, size_t begin, size_t end) {
-    const uint32_t head[] = {kMagic, flag << 29 | static_cast<uint32_t>(end - begin)};
+  const auto write_part = [&](uint32_t cflag, size_t begin, size_t end) {
+    const uint32_t head[] = {kMagic, cflag << 29 | static_cast<uint32_t>(end - begin)};
     stream_->Write(head, sizeof(head));
     if (end != begin) stream_->Write(data + begin, end - begin);
   };
@@ -64,8 +64,8 @@ bool RecordIOReader::NextRecord(std::string* out) {
         << "Invalid RecordIO File upper_align=" << upper_align;
     size += length;
     out->resize(size);
-    const uint32_t flag = head[1] >> 29;
-    if (flag == RecordIOPart::kWhole || flag == RecordIOPart::kLast) return true;
+    const uint32_t cflag = head[1] >> 29;
+    if (cflag == RecordIOPart::kWhole || cflag == RecordIOPart::kLast) return true;
     out->append(reinterpret_cast<const char*>(&kMagic), sizeof(kMagic));
     size += sizeof(kMagic);
   }
@@ -88,8 +88,7 @@ RecordIOPart RecordIOPart::Take(char** pos, char* end, bool head) {
 }
 
 char* FindNextRecordIOHead(char* begin, char* end) {
-  CHECK_EQ((reinterpret_cast<size_t>(begin) & 3UL), 0U);
-  CHECK_EQ((reinterpret_cast<size_t>(end) & 3UL), 0U);
+  CHECK(reinterpret_cast<size_t>(begin) % 4 == 0 && reinterpret_cast<size_t>(end) % 4 == 0);
   for (char* p = begin; end - p >= 8; p += 4) {
     if (Word(p) == kMagic && RecordIOPart::IsHead(Word(p + 4))) return p;
   }
@@ -110,12 +109,12 @@ RecordIOChunkReader::RecordIOChunkReader(InputSplit::Blob chunk, unsigned part_i
 bool RecordIOChunkReader::NextRecord(InputSplit::Blob* out) {
   if (pbegin_ >= pend_) return false;
   RecordIOPart part = RecordIOPart::Take(&pbegin_, pend_, true);
-  if (part.flag == RecordIOPart::kWhole) {
+  if (part.cflag == RecordIOPart::kWhole) {
     *out = {part.data, part.size};
     return true;
   }
   join_buffer_.assign(part.data, part.size);
-  while (part.flag != RecordIOPart::kLast) {
+  while (part.cflag != RecordIOPart::kLast) {
     part = RecordIOPart::Take(&pbegin_, pend_, false);
     join_buffer_.append(reinterpret_cast<const char*>(&kMagic), sizeof(kMagic));
     join_buffer_.append(part.data, part.size);

@@ -55,8 +55,7 @@ TEST(Any, MovesValuesThatPointIntoThemselves) {
 TEST(Any, RefusesToReadAnotherType) {
   kestro::any value;
   EXPECT_EQ(value.type(), typeid(void));
-  EXPECT_ERROR(kestro::get<int>(value),
-               "Check failed: type_ != nullptr The any container is empty requested=i\n");
+  EXPECT_ERROR(kestro::get<int>(value), "The any container is empty requested=i\n");
   value = 1;
   EXPECT_EQ(value.type(), typeid(int));
   EXPECT_ERROR(kestro::get<int64_t>(value), "The stored type mismatch stored=i requested=l\n");

@@ -151,17 +151,16 @@ TEST(InputSplit, RefusesWhatItCannotRead) {
     const char* type;
     std::string error;
   } cases[] = {
-      {text, 2, "text", "Check failed: part < nsplit invalid input parameter"},
+      {text, 2, "text", "invalid input parameter"},
       {"hdfs://h/x", 0, "csv", "unknown input split type csv"},
       {"hdfs://h/x", 0, "text", "Please compile with KESTRO_USE_HDFS=1 to use hdfs"},
-      {text, 0, "recordio", "size % align_bytes == 0 file do not align by 4 bytes: " + text},
+      {text, 0, "recordio", "file do not align by 4 bytes: " + text},
       {dir / "none", 0, "text",
-       "files_.size() != 0U (0 vs. 0) Cannot find any files that matches the URI patternz " +
-           dir / "none"},
+       "Cannot find any files that matches the URI patternz " + dir / "none"},
       {dir / "a(", 0, "text", " bad regex " + dir / "a("},
-      {"a#b#c", 0, "text", "name_cache.size() == 1U (3 vs. 1) only one `#` is allowed"},
-      {"a?x=1?y=2", 0, "text", "name_args.size() == 1U (3 vs. 1)"},
-      {"#c", 0, "text", "name_args.size() == 1U (0 vs. 1)"},
+      {"a#b#c", 0, "text", "only one `#` is allowed"},
+      {"a?x=1?y=2", 0, "text", "a URI is a path with at most one `?`"},
+      {"#c", 0, "text", "a URI is a path"},
       {"a?x=1&&y=2", 0, "text", "Invalid uri argument format for key in arg 2"},
       {"a?x=", 0, "text", "Invalid uri argument format for value in arg 1"},
   };
@@ -256,7 +255,7 @@ TEST(StandardInput, IsReadAsLinesAndRewound) {
   }
   EXPECT_EQ(Chunks(split.get()), text);
   EXPECT_EQ(split->GetTotalSize(), text.size());
-  EXPECT_ERROR(split->ResetPartition(1, 2), "Check failed: part_index == 0 && num_parts == 1");
+  EXPECT_ERROR(split->ResetPartition(1, 2), "standard input has one part");
 }
 
 TEST(InputSplitShuffle, ReadsItsSubPartsInASeededOrder) {

@@ -84,7 +84,7 @@ TEST(MemoryStream, StaysInsideAFixedBlock) {
   MemoryFixedSizeStream stream(block, sizeof(block));
   EXPECT_EQ(stream.Read(out, 10), 10U);
   stream.Write(out, 0);
-  const char* const text = "Check failed: curr_ptr_ + size <= buffer_size_";
+  const char* const text = "the data ends after 10 bytes";
   EXPECT_ERROR(stream.Read(out, 1), text);
   EXPECT_ERROR(stream.Write(out, 1), text);
   stream.Seek(2);
@@ -127,8 +127,7 @@ TEST(FileStream, RefusesWhatItCannotOpen) {
     std::string uri;
     std::string text;
   } cases[] = {
-      {dir / "none",
-       "Check failed: allow_null  LocalFileSystem: fail to open \"" + dir / "none\": No such file"},
+      {dir / "none", "LocalFileSystem: fail to open \"" + dir / "none\": No such file"},
       {"hdfs://h:9000/x", "Please compile with KESTRO_USE_HDFS=1 to use hdfs"},
       {"s3://bucket", "Please compile with KESTRO_USE_S3=1 to use S3"},
       {"https://host/x", "Please compile with KESTRO_USE_S3=1 to use S3"},

@@ -13,6 +13,7 @@
 #include <vector>
 
 #include "kestro/comma_locale.h"
+#include "testing.h"
 
 KESTRO_JSON_ENABLE_ANY("test_list", std::vector<int16_t>);
 KESTRO_JSON_ENABLE_ANY("test_map", std::map<std::string, int16_t>);
@@ -33,18 +34,6 @@ T Read(const std::string& text) {
   T value{};
   reader.Read(&value);
   return value;
-}
-
-/*! \brief The first line of an error without its place in the sources. */
-std::string ErrorOf(const std::function<void()>& f) {
-  try {
-    f();
-  } catch (const kestro::Error& e) {
-    const std::string text = e.what();
-    const size_t begin = text.find(": ") + 2;
-    return text.substr(begin, text.find("\n\nStack trace") - begin);
-  }
-  return "";
 }
 
 using Ints = std::vector<int>;
@@ -76,8 +65,7 @@ TEST(JSONWriter, LaysOutLongArraysAndObjectsInLines) {
 TEST(JSONWriter, RefusesUnbalancedScopes) {
   std::ostringstream os;
   kestro::JSONWriter writer(&os);
-  EXPECT_EQ(ErrorOf([&] { writer.EndArray(); }),
-            "Check failed: scope_multi_line_.size() != 0U (0 vs. 0) ");
+  EXPECT_ERROR(writer.EndArray(), "No array or object is open");
 }
 
 TEST(JSONReader, ReadsWhatTheWriterWrites) {
@@ -101,34 +89,24 @@ TEST(JSONReader, TellsWhatItExpectedAndWhere) {
     std::function<void()> read;
     const char* error;
   } cases[] = {
-      {[] { Read<Map>("[1, 2"); },
-       "Check failed: ch == '{' (91 vs. {) Error at Line 0, around ^`1, 2`, Expect '{' but get "
-       "'['"},
-      {[] { Read<Ints>("\r\n\r\n{}"); },
-       "Check failed: ch == '[' (123 vs. [) Error at Line 2, around ^`}`, Expect '[' but get '{'"},
+      {[] { Read<Map>("[1, 2"); }, "Error at Line 0, around ^`1, 2`, Expect '{' but get '['"},
+      {[] { Read<Ints>("\r\n\r\n{}"); }, "Error at Line 2, around ^`}`, Expect '[' but get '{'"},
       {[] { Read<Ints>("[1, 2"); },
-       "Check failed: ch == ',' (-1 vs. ,) Error at Line 0, around ^``, JSON array expect ']' or "
-       "','. Get '' instead"},
+       "Error at Line 0, around ^``, JSON array expect ']' or ','. Get '' instead"},
       {[] { Read<Ints>("[1.5]"); },
-       "Check failed: ch == ',' (46 vs. ,) Error at Line 0, around ^`5]`, JSON array expect ']' or "
-       "','. Get '.' instead"},
-      {[] { Read<Ints>("["); },
-       "Check failed: !is_->fail() Error at Line 0, around ^``, Expect number"},
-      {[] { Read<Ints>("[99999999999]"); },
-       "Check failed: !is_->fail() Error at Line 0, around ^``, Expect number"},
+       "Error at Line 0, around ^`5]`, JSON array expect ']' or ','. Get '.' instead"},
+      {[] { Read<Ints>("["); }, "Error at Line 0, around ^``, Expect number"},
+      {[] { Read<Ints>("[99999999999]"); }, "Error at Line 0, around ^``, Expect number"},
       {[] { Read<Map>(R"({"a": "b")"); },
-       "Check failed: ch == ',' (-1 vs. ,) Error at Line 0, around ^``, JSON object expect '}' or "
-       "',' ''"},
+       "Error at Line 0, around ^``, JSON object expect '}' or ',' ''"},
       {[] { Read<Map>(R"({"a" "b"})"); },
-       "Check failed: ch == ':' (34 vs. :) Error at Line 0, around ^`b\"}`, Expect ':' but get "
-       "'\"'"},
-      {[] { Read<std::string>("x"); },
-       R"(Check failed: ch == '\"' (120 vs. ") Error at Line 0, around ^``, Expect '"' but get 'x')"},
+       "Error at Line 0, around ^`b\"}`, Expect ':' but get '\"'"},
+      {[] { Read<std::string>("x"); }, R"(Error at Line 0, around ^``, Expect '"' but get 'x')"},
       {[] { Read<std::string>("\"x\ny\""); },
        "Error at Line 0, around ^`y\"`, Expect '\"' but reach end of line "},
       {[] { Read<std::string>(R"("\u0041")"); }, "unknown string escape \\u"},
   };
-  for (const auto& c : cases) EXPECT_EQ(ErrorOf(c.read), c.error);
+  for (const auto& c : cases) EXPECT_ERROR(c.read(), c.error);
 }
 
 TEST(JSONObjectReadHelper, ReadsTheDeclaredFields) {
@@ -147,14 +125,12 @@ TEST(JSONObjectReadHelper, ReadsTheDeclaredFields) {
   EXPECT_EQ(a, 2);
   EXPECT_EQ(b, 5);
   EXPECT_EQ(c, "x");
-  EXPECT_EQ(ErrorOf([&] { read(R"({"d": 1})"); }),
-            "JSONReader: Unknown field d, candidates are: \n\"a\"\n\"b\"\n\"c\"\n");
-  EXPECT_EQ(
-      ErrorOf([&] { read(R"({"b": 1} rest)"); }),
-      "Check failed: visited.count(it->first) != 0U (0 vs. 0) JSONReader: Missing field \"a\"\n"
-      " At  Line 0, around ^` rest`");
-  EXPECT_EQ(ErrorOf([&] { helper.DeclareField("a", &b); }),
-            "Check failed: map_.count(key) == 0U (1 vs. 0) Adding duplicate field a");
+  EXPECT_ERROR(read(R"({"d": 1})"),
+               "JSONReader: Unknown field d, candidates are: \n\"a\"\n\"b\"\n\"c\"\n");
+  EXPECT_ERROR(read(R"({"b": 1} rest)"),
+               "JSONReader: Missing field \"a\"\n"
+               " At  Line 0, around ^` rest`");
+  EXPECT_ERROR(helper.DeclareField("a", &b), "Adding duplicate field a");
 }
 
 TEST(AnyInJSON, TravelsWithTheNameOfItsType) {
@@ -172,28 +148,20 @@ TEST(AnyInJSON, TravelsWithTheNameOfItsType) {
     std::function<void()> f;
     const char* error;
   } cases[] = {
-      {read("[]"), "Check failed: reader->NextArrayItem() invalid any json format"},
-      {read(R"(["test_list"])"), "Check failed: reader->NextArrayItem() invalid any json format"},
-      {read(R"(["test_list", [1], 2])"),
-       "Check failed: !reader->NextArrayItem() invalid any json format"},
-      {read(R"(["foo", 1])"),
-       "Check failed: it != tmap.end() && it->first == type_name Typename foo has not been "
-       "registered via KESTRO_JSON_ENABLE_ANY"},
-      {[] { Written(kestro::any()); },
-       "Check failed: it != nmap.end() && it->first == id Type v has not been registered via "
-       "KESTRO_JSON_ENABLE_ANY"},
+      {read("[]"), "invalid any json format"},
+      {read(R"(["test_list"])"), "invalid any json format"},
+      {read(R"(["test_list", [1], 2])"), "invalid any json format"},
+      {read(R"(["foo", 1])"), "Typename foo has not been registered via KESTRO_JSON_ENABLE_ANY"},
+      {[] { Written(kestro::any()); }, "Type v has not been registered via KESTRO_JSON_ENABLE_ANY"},
   };
-  for (const auto& c : cases) EXPECT_EQ(ErrorOf(c.f), c.error);
+  for (const auto& c : cases) EXPECT_ERROR(c.f(), c.error);
 }
 
 TEST(AnyInJSON, RefusesTwoNamesOrTypesForOne) {
   auto& manager = kestro::json::AnyJSONManager::Global();
   manager.EnableType<std::vector<int16_t>>("test_list");
-  EXPECT_EQ(ErrorOf([&] { manager.EnableType<std::vector<int16_t>>("other"); }),
-            "Check failed: type_name_.at(tp) == type_name Type has already been registered as "
-            "another typename test_list");
-  EXPECT_EQ(
-      ErrorOf([&] { manager.EnableType<std::vector<int8_t>>("test_list"); }),
-      "Check failed: type_map_.count(type_name) == 0 Type name test_list already registered in "
-      "registry");
+  EXPECT_ERROR(manager.EnableType<std::vector<int16_t>>("other"),
+               "Type has already been registered as another typename test_list");
+  EXPECT_ERROR(manager.EnableType<std::vector<int8_t>>("test_list"),
+               "Type name test_list already registered in registry");
 }

@@ -128,10 +128,10 @@ TEST(Parser, RefusesWhatItCannotRead) {
   }
   EXPECT_ERROR(Parser<unsigned long>::Create(path, 0, 1, "csv"), "Unknown data type csv");
   const auto parser = Parser<unsigned>::Create(path, 0, 1, "libsvm");
-  EXPECT_ERROR(parser->Next(), "Check failed: sign == true (0 vs. 1)");
-  EXPECT_ERROR(parser->Next(), "Check failed: sign == true (0 vs. 1)");
+  EXPECT_ERROR(parser->Next(), "a feature index is negative");
+  EXPECT_ERROR(parser->Next(), "a feature index is negative");
   const auto mixed = Parser<unsigned>::Create(dir.Write("text", "1 2:3 4"), 0, 1, "libsvm");
-  EXPECT_ERROR(mixed->Next(), "offset.back() == value.size()");
+  EXPECT_ERROR(mixed->Next(), "some features have no value");
 }
 
 TEST(RowBlockIter, GivesTheRowsAgainAndAgain) {

@@ -125,5 +125,5 @@ TEST(RecordIO, SeeksToARecord) {
   EXPECT_FALSE(reader.NextRecord(&record));
 
   EXPECT_ERROR(writer.WriteRecord(record.data(), 1 << 29),
-               "Check failed: size < (1 << 29U) RecordIO only accept record less than 2^29 bytes");
+               "RecordIO only accept record less than 2^29 bytes");
 }

@@ -34,8 +34,7 @@ TEST(Registry, FindsEntriesByNameAndAlias) {
   EXPECT_EQ(registry->List(), (std::vector<const Entry*>{b, registry->Find("a")}));
   EXPECT_EQ(registry->ListNamesAndAliases(), (std::vector<std::string>{"a", "b", "c"}));
 
-  EXPECT_ERROR(registry->__REGISTER__("c"),
-               "Check failed: fmap_.count(name) == 0U (1 vs. 0) c already registered\n");
+  EXPECT_ERROR(registry->__REGISTER__("c"), "c already registered\n");
   EXPECT_ERROR(registry->AddAlias("b", "a"),
                ") Entry b already registered under different entry\n");
 }

@@ -54,7 +54,7 @@ TEST(ThreadedIter, GivesEveryPassInOrderWithFewCells) {
   ThreadedIter<int> iter;
   iter.set_max_capacity(3);
   counter.Start(&iter);
-  EXPECT_ERROR(iter.Value(), "Check failed: out_data_ != NULL Calling Value at beginning or end?");
+  EXPECT_ERROR(iter.Value(), "Calling Value at beginning or end?");
   for (int pass = 0; pass < 3; ++pass) {
     EXPECT_TRUE(iter.Next());
     EXPECT_TRUE(iter.Next());

@@ -48,8 +48,6 @@ class istream : public std::istream {
 
   /*! \brief Drops what was read ahead and goes over to another stream, or to none. */
   void set_stream(Stream* stream);
-  /*! \brief How many bytes have entered the buffer. */
-  size_t bytes_read() const { return buf_.count; }
 
  private:
   struct InBuf : std::streambuf {
@@ -58,7 +56,6 @@ class istream : public std::istream {
 
     Stream* stream = nullptr;
     std::vector<char> bytes;
-    size_t count = 0;
   };
 
   InBuf buf_;

@@ -78,6 +78,7 @@ class JSONReader {
  private:
   int NextChar();
   int PeekNextNonSpace();
+  void Expect(char expected);
   void CheckNumber() const;
 
   std::istream* is_;

@@ -234,25 +234,6 @@ class FieldEntry<std::string> : public FieldEntryBase<std::string> {
   void PrintDefaultValueString(std::ostream& os) const override;
 };
 
-// Compiled once, in parameter.cc.
-extern template class FieldEntryBase<int>;
-extern template class FieldEntryBase<uint32_t>;
-extern template class FieldEntryBase<uint64_t>;
-extern template class FieldEntryBase<float>;
-extern template class FieldEntryBase<double>;
-extern template class FieldEntryBase<bool>;
-extern template class FieldEntryBase<std::string>;
-extern template class FieldEntryBase<optional<int>>;
-extern template class FieldEntryNumeric<int>;
-extern template class FieldEntryNumeric<uint32_t>;
-extern template class FieldEntryNumeric<uint64_t>;
-extern template class FieldEntryNumeric<float>;
-extern template class FieldEntryNumeric<double>;
-extern template class FieldEntryNamed<int, FieldEntryNumeric<int>>;
-extern template class FieldEntryNamed<optional<int>, FieldEntryBase<optional<int>>>;
-extern template class FieldEntry<uint32_t>;
-extern template class FieldEntry<uint64_t>;
-
 /*! \brief What to do with a key that names no field. */
 enum ParamInitOption {
   kIgnoreUnknown,

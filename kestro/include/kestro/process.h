@@ -6,6 +6,10 @@
  * A forked process has one thread, the one that forked. What the others were doing has stopped
  * halfway. So locks that guard something which lasts are held while the process forks; threads, and
  * whatever waits for them, are made anew when the child first needs them.
+ *
+ * For the same reason one lock, held at a fork, surrounds the making of every static variable of a
+ * function. So what makes one must not wait for other threads, which may need one, too. This can
+ * hang: `static const auto table = [] { ParallelFor(...); }();`
  */
 #pragma once
 

@@ -73,7 +73,7 @@ class RecordIOChunkReader {
 struct RecordIOPart {
   enum Flag : uint32_t { kWhole = 0, kFirst = 1, kMiddle = 2, kLast = 3 };
 
-  uint32_t flag;
+  uint32_t cflag;
   uint32_t size;
   char* data;
 

@@ -117,7 +117,7 @@ class ThreadedIter : public DataIter<DType>, private ProducerThread {
   }
 
   const DType& Value() const override {
-    CHECK(out_data_ != NULL) << "Calling Value at beginning or end?";
+    CHECK(out_data_) << "Calling Value at beginning or end?";
     return *out_data_;
   }
 
@@ -166,7 +166,7 @@ class ThreadedIter : public DataIter<DType>, private ProducerThread {
       const bool more = next(&cell);
       lock->lock();
       produce_end_ = !more;
-      CHECK(cell != NULL || produce_end_);
+      CHECK(cell || produce_end_);
       if (cell) (more ? queue_ : free_cells_).push_back(cell);
     } catch (...) {
       if (!lock->owns_lock()) lock->lock();

@@ -21,10 +21,10 @@ struct CSVParserParam : Parameter<CSVParserParam> {
 };
 
 /*! \brief One dense row a line: numbers separated by commas. What is no number counts as 0. */
-class CSVParser : public TextParser<unsigned int> {
+class CSVParser : public TextParserBase<unsigned int> {
  public:
   CSVParser(std::unique_ptr<InputSplit> split, const std::map<std::string, std::string>& args)
-      : TextParser(std::move(split)) {
+      : TextParserBase(std::move(split)) {
     param_.Init(args);
     CHECK_EQ(param_.format, "csv");
   }

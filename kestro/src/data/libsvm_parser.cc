@@ -43,9 +43,9 @@ int ParsePair(const char** pos, First* first, float* second) {
 
 /*! \brief One sparse row a line: "label:weight index:value ...", weight and values optional. */
 template <typename IndexType>
-class LibSVMParser : public TextParser<IndexType> {
+class LibSVMParser : public TextParserBase<IndexType> {
  public:
-  using TextParser<IndexType>::TextParser;
+  using TextParserBase<IndexType>::TextParserBase;
 
  private:
   void ParseBlock(const char* begin, const char* end,

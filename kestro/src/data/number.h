@@ -88,8 +88,7 @@ inline float ReadFloat(const char** pos) {
 template <typename IndexType>
 IndexType ReadIndex(const char** pos) {
   const char* p = number::SkipBlanks(*pos);
-  const bool sign = *p != '-';
-  CHECK_EQ(sign, true);
+  CHECK(*p != '-') << "a feature index is negative";
   if (*p == '+') ++p;
   IndexType value = 0;
   for (; number::IsDigit(*p); ++p) value = value * 10 + (*p - '0');

@@ -74,7 +74,7 @@ RowBlock<IndexType> RowBlockContainer<IndexType>::GetBlock() const {
   const auto data = [](const auto& v) { return v.empty() ? nullptr : v.data(); };
   if (!label.empty()) CHECK_EQ(label.size() + 1, offset.size());
   CHECK_EQ(offset.back(), index.size());
-  CHECK(offset.back() == value.size() || value.size() == 0);
+  CHECK(value.empty() || value.size() == index.size()) << "some features have no value";
   return {offset.size() - 1, offset.data(), data(label), data(weight), data(index), data(value)};
 }
 

@@ -67,14 +67,14 @@ template <typename IndexType>
 class DiskRowIter : public RowBlockIter<IndexType> {
  public:
   explicit DiskRowIter(std::unique_ptr<SeekStream> cache)
-      : cache_(std::move(cache)), column_count_(CountColumns()) {
-    cache_->Seek(0);
+      : cache_in_(std::move(cache)), column_count_(CountColumns()) {
+    cache_in_->Seek(0);
     pager_.Init(
         [this](RowBlockContainer<IndexType>** page) {
           if (!*page) *page = new RowBlockContainer<IndexType>;
-          return (*page)->Load(cache_.get());
+          return (*page)->Load(cache_in_.get());
         },
-        [this] { cache_->Seek(0); });
+        [this] { cache_in_->Seek(0); });
   }
 
   static void BuildCache(Parser<IndexType>* parser, const std::string& cache_file) {
@@ -108,13 +108,13 @@ class DiskRowIter : public RowBlockIter<IndexType> {
    */
   size_t CountColumns() {
     size_t columns = 0;
-    for (RowBlockContainer<IndexType> page; page.Skip(cache_.get());) {
+    for (RowBlockContainer<IndexType> page; page.Skip(cache_in_.get());) {
       columns = std::max(columns, static_cast<size_t>(page.max_index) + 1);
     }
     return columns;
   }
 
-  std::unique_ptr<SeekStream> cache_;
+  std::unique_ptr<SeekStream> cache_in_;
   size_t column_count_;
   RowBlock<IndexType> view_;
   ThreadedIter<RowBlockContainer<IndexType>> pager_;

@@ -3,7 +3,6 @@
 #include <kestro/parallel.h>
 
 #include <algorithm>
-#include <exception>
 
 #include "../io/lines.h"
 #include "../io/uri_spec.h"
@@ -25,17 +24,17 @@ bool BatchParser<IndexType>::Next() {
 }
 
 template <typename IndexType>
-void TextParser<IndexType>::BeforeFirst() {
+void TextParserBase<IndexType>::BeforeFirst() {
   this->DropBatch();
   split_->BeforeFirst();
 }
 
 template <typename IndexType>
-bool TextParser<IndexType>::ParseNext(RowBatch<IndexType>* out) {
+bool TextParserBase<IndexType>::ParseNext(RowBatch<IndexType>* out) {
   InputSplit::Blob chunk;
   if (!split_->NextChunk(&chunk)) return false;
   CHECK_NE(chunk.size, 0U);
-  bytes_read_ += chunk.size;
+  bytes_consumed_ += chunk.size;
 
   // Pieces that stay in a core's cache while it works on them. Each ends at the line end that
   // closes its last line.
@@ -51,25 +50,15 @@ bool TextParser<IndexType>::ParseNext(RowBatch<IndexType>* out) {
 
   const size_t pieces = bounds.size() - 1;
   out->resize(pieces);
-  std::vector<std::exception_ptr> errors(pieces);
-  ParallelFor(pieces, 1, [&](size_t begin, size_t end) {
-    for (size_t i = begin; i < end; ++i) {
-      try {
-        (*out)[i].Reset();
-        ParseBlock(bounds[i], bounds[i + 1], &(*out)[i]);
-      } catch (...) {
-        errors[i] = std::current_exception();
-      }
-    }
+  ParallelTasks(pieces, [&](size_t i, size_t) {
+    (*out)[i].Reset();
+    ParseBlock(bounds[i], bounds[i + 1], &(*out)[i]);
   });
-  for (const std::exception_ptr& error : errors) {
-    if (error) std::rethrow_exception(error);
-  }
   return true;
 }
 
 template <typename IndexType>
-ThreadedParser<IndexType>::ThreadedParser(std::unique_ptr<TextParser<IndexType>> inner)
+ThreadedParser<IndexType>::ThreadedParser(std::unique_ptr<TextParserBase<IndexType>> inner)
     : inner_(std::move(inner)) {
   prefetch_.Init(
       [this](RowBatch<IndexType>** cell) {
@@ -87,8 +76,8 @@ void ThreadedParser<IndexType>::BeforeFirst() {
 
 template class BatchParser<unsigned int>;
 template class BatchParser<unsigned long>;
-template class TextParser<unsigned int>;
-template class TextParser<unsigned long>;
+template class TextParserBase<unsigned int>;
+template class TextParserBase<unsigned long>;
 template class ThreadedParser<unsigned int>;
 template class ThreadedParser<unsigned long>;
 

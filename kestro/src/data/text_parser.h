@@ -49,12 +49,12 @@ class BatchParser : public Parser<IndexType> {
  * read: no number has to be guarded against the end of the text.
  */
 template <typename IndexType>
-class TextParser : public BatchParser<IndexType> {
+class TextParserBase : public BatchParser<IndexType> {
  public:
-  explicit TextParser(std::unique_ptr<InputSplit> split) : split_(std::move(split)) {}
+  explicit TextParserBase(std::unique_ptr<InputSplit> split) : split_(std::move(split)) {}
 
   void BeforeFirst() override;
-  size_t BytesRead() const override { return bytes_read_; }
+  size_t BytesRead() const override { return bytes_consumed_; }
   /*! \brief Parses the next chunk; false at the end. */
   bool ParseNext(RowBatch<IndexType>* out);
 
@@ -65,7 +65,7 @@ class TextParser : public BatchParser<IndexType> {
 
  private:
   std::unique_ptr<InputSplit> split_;
-  std::atomic<size_t> bytes_read_{0};
+  std::atomic<size_t> bytes_consumed_{0};
   RowBatch<IndexType> batch_;
 };
 
@@ -73,7 +73,7 @@ class TextParser : public BatchParser<IndexType> {
 template <typename IndexType>
 class ThreadedParser : public BatchParser<IndexType> {
  public:
-  explicit ThreadedParser(std::unique_ptr<TextParser<IndexType>> inner);
+  explicit ThreadedParser(std::unique_ptr<TextParserBase<IndexType>> inner);
 
   void BeforeFirst() override;
   size_t BytesRead() const override { return inner_->BytesRead(); }
@@ -84,7 +84,7 @@ class ThreadedParser : public BatchParser<IndexType> {
   }
 
  private:
-  std::unique_ptr<TextParser<IndexType>> inner_;
+  std::unique_ptr<TextParserBase<IndexType>> inner_;
   ThreadedIter<RowBatch<IndexType>> prefetch_;
 };
 

@@ -19,7 +19,7 @@ CachedInputSplit::CachedInputSplit(std::unique_ptr<InputSplitBase> base,
 
 CachedInputSplit::~CachedInputSplit() {
   iter_.reset();
-  delete chunk_;
+  delete tmp_chunk_;
 }
 
 bool CachedInputSplit::InitCachedIter() {
@@ -59,19 +59,19 @@ bool CachedInputSplit::LoadCached(Chunk** cell) {
 }
 
 bool CachedInputSplit::NextCell() {
-  if (chunk_) iter_->Recycle(&chunk_);
-  return iter_->Next(&chunk_);
+  if (tmp_chunk_) iter_->Recycle(&tmp_chunk_);
+  return iter_->Next(&tmp_chunk_);
 }
 
 bool CachedInputSplit::NextRecord(Blob* out) {
-  while (!chunk_ || !base_->ExtractNextRecord(out, chunk_)) {
+  while (!tmp_chunk_ || !base_->ExtractNextRecord(out, tmp_chunk_)) {
     if (!NextCell()) return false;
   }
   return true;
 }
 
 bool CachedInputSplit::NextChunk(Blob* out) {
-  while (!chunk_ || !base_->ExtractNextChunk(out, chunk_)) {
+  while (!tmp_chunk_ || !base_->ExtractNextChunk(out, tmp_chunk_)) {
     if (!NextCell()) return false;
   }
   return true;
@@ -84,7 +84,7 @@ void CachedInputSplit::BeforeFirst() {
     CHECK(this->InitCachedIter()) << "Failed to initialize CachedIter";
     fo_.reset();
   } else {
-    if (chunk_) iter_->Recycle(&chunk_);
+    if (tmp_chunk_) iter_->Recycle(&tmp_chunk_);
     iter_->BeforeFirst();
   }
 }

@@ -42,7 +42,7 @@ class CachedInputSplit : public InputSplit {
   /*! \brief The cache file: written during the first pass, read in later ones. */
   std::unique_ptr<Stream> fo_;
   std::unique_ptr<SeekStream> fi_;
-  Chunk* chunk_ = nullptr;
+  Chunk* tmp_chunk_ = nullptr;
   std::unique_ptr<ThreadedIter<Chunk>> iter_;
 };
 

@@ -55,9 +55,9 @@ class RecordIOSplitter : public InputSplitBase {
     if (chunk->begin == chunk->end) return false;
     RecordIOPart part = RecordIOPart::Take(&chunk->begin, chunk->end, true);
     *out = {part.data, part.size};
-    if (part.flag == RecordIOPart::kWhole) return true;
+    if (part.cflag == RecordIOPart::kWhole) return true;
     // The parts are joined where they are; each magic word takes the place of a part's head.
-    while (part.flag != RecordIOPart::kLast) {
+    while (part.cflag != RecordIOPart::kLast) {
       part = RecordIOPart::Take(&chunk->begin, chunk->end, false);
       std::memcpy(out->dptr + out->size, &RecordIOWriter::kMagic, sizeof(RecordIOWriter::kMagic));
       out->size += sizeof(RecordIOWriter::kMagic);
@@ -103,7 +103,7 @@ class StandardInputSplit : public ChunkedSplit {
     if (std::fseek(stdin, 0, SEEK_SET) == 0) DropChunk();
   }
   void ResetPartition(unsigned part_index, unsigned num_parts) override {
-    CHECK(part_index == 0 && num_parts == 1);
+    CHECK(part_index == 0 && num_parts == 1) << "standard input has one part";
     BeforeFirst();
   }
 

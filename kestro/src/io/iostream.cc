@@ -61,7 +61,6 @@ void istream::InBuf::Attach(Stream* from) {
 
 istream::int_type istream::InBuf::underflow() {
   const size_t size = stream == nullptr ? 0 : stream->Read(bytes.data(), bytes.size());
-  count += size;
   setg(bytes.data(), bytes.data(), bytes.data() + size);
   return size == 0 ? traits_type::eof() : traits_type::to_int_type(bytes[0]);
 }

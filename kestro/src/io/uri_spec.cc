@@ -17,7 +17,7 @@ URISpec::URISpec(const std::string& text, unsigned part_index, unsigned num_part
       cache_file += ".split" + std::to_string(num_parts) + ".part" + std::to_string(part_index);
     }
   } else {
-    CHECK_EQ(name_cache.size(), 1U)
+    CHECK(name_cache.size() == 1)
         << "only one `#` is allowed in file path for cachefile specification";
   }
   const std::vector<std::string> name_args = Split(name_cache[0], '?');
@@ -32,7 +32,7 @@ URISpec::URISpec(const std::string& text, unsigned part_index, unsigned num_part
       args.insert(kv);
     }
   } else {
-    CHECK_EQ(name_args.size(), 1U);
+    CHECK(name_args.size() == 1) << "a URI is a path with at most one `?`";
   }
   uri = name_args[0];
 }
