@@ -69,15 +69,6 @@ inline Floats InRegister(Floats values) {
   return values;
 }
 
-/*! \brief Lanes 0, 2, 4 and so on of two vectors that follow each other. */
-template <size_t... i>
-Floats EvenLanes(Floats a, Floats b, std::index_sequence<i...>) {
-  return __builtin_shufflevector(a, b, (2 * i)...);
-}
-inline Floats EvenLanes(Floats a, Floats b) {
-  return EvenLanes(a, b, std::make_index_sequence<kLanes>());
-}
-
 /*! \brief The sum of all lanes: each step adds the upper half of what is left to the lower one. */
 template <size_t half, size_t... i>
 float Sum(Floats values, std::index_sequence<i...> lanes) {
