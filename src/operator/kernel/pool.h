@@ -15,7 +15,7 @@ namespace pool {
 
 /*! \brief Windows along one axis of an image, whose cells count from 0; padding lies around them.
  */
-struct Axis {
+struct PoolingAxis {
   int64_t size = 1;
   int64_t windows = 1;
   int64_t kernel = 1;
@@ -34,7 +34,7 @@ struct Axis {
 };
 
 /*! \brief Neighbouring windows of a plane, which are computed side by side. */
-struct Strip {
+struct WindowStrip {
   static constexpr int64_t kMaxWindows = 256;
 
   /*! \brief Which windows they are, along depth, height and width. */
@@ -47,8 +47,11 @@ struct Strip {
 enum Order {
   kForwards,
   kBackwards,
-  /*! \brief Backwards; a cell that several windows share meets them in their order. */
-  kWindowsForwards
+  /*!
+   * \brief Backwards, the same cell of all windows at a time: the last one of a window comes before
+   *  the first one of the next, so that a cell which they share meets them in their order.
+   */
+  kCellByCell
 };
 
 /*! \brief The windows on all planes, each of which is one channel of one image. */
@@ -58,18 +61,18 @@ class Windows {
           const TShape& pad)
       : planes_(pooled.ProdShape(0, 2)) {
     // Axes that the images don't have consist of one cell.
-    Axis* const axes[] = {&depth_, &height_, &width_};
+    PoolingAxis* const axes[] = {&depth_, &height_, &width_};
     const uint32_t ndim = kernel.ndim();
     for (uint32_t i = 0; i < ndim; ++i) {
       *axes[3 - ndim + i] = {image[i + 2], pooled[i + 2], kernel[i], stride[i], pad[i]};
     }
     // Rows that the windows cover as a whole make up longer ones.
-    for (Axis* axis : {&height_, &depth_}) {
+    for (PoolingAxis* axis : {&height_, &depth_}) {
       if (!width_.IsWhole()) break;
       const int64_t row = width_.size;
       width_ = {axis->size * row, axis->windows, axis->kernel * row, axis->stride * row,
                 axis->pad * row};
-      *axis = Axis();
+      *axis = PoolingAxis();
     }
     inner_begin_ = (width_.pad + width_.stride - 1) / width_.stride;
     inner_end_ = (width_.size + width_.pad - width_.kernel) / width_.stride + 1;
@@ -91,21 +94,21 @@ class Windows {
   void ForEachStrip(const F& body) const {
     for (int64_t d = 0; d < depth_.windows; ++d) {
       for (int64_t h = 0; h < height_.windows; ++h) {
-        for (int64_t w = 0; w < width_.windows; w += Strip::kMaxWindows) {
-          body(Strip{d, h, w, std::min(w + Strip::kMaxWindows, width_.windows)});
+        for (int64_t w = 0; w < width_.windows; w += WindowStrip::kMaxWindows) {
+          body(WindowStrip{d, h, w, std::min(w + WindowStrip::kMaxWindows, width_.windows)});
         }
       }
     }
   }
 
   /*!
-   * \brief Calls visit(i, cell) for each window i of a strip and each cell of the image in it.
+   * \brief Calls visit(i, cell, count) for `count` neighbouring cells of the image in window i of a
+   *  strip, until all cells of all windows are visited.
    *
-   * Many windows are visited side by side, in vectors. Where a window comes alone, run(i, begin,
-   * end) stands for the visits to neighbouring cells.
+   * Many windows are visited side by side, in vectors, with single cells.
    */
-  template <typename Visit, typename Run>
-  void ForEachCell(const Strip& strip, Order order, const Visit& visit, const Run& run) const {
+  template <typename Visit>
+  void ForEachRun(const WindowStrip& strip, Order order, const Visit& visit) const {
     const int64_t inner_begin = std::clamp(inner_begin_, strip.begin, strip.end);
     const int64_t inner_end = std::clamp(inner_end_, inner_begin, strip.end);
     const int64_t front = depth_.Begin(strip.d), back = depth_.End(strip.d);
@@ -117,7 +120,8 @@ class Windows {
           for (int64_t i = top; i < bottom; ++i) {
             const int64_t y = order == kForwards ? i : top + bottom - 1 - i;
             const int64_t row = (layer + y) * width_.size;
-            run(w - strip.begin, row + width_.Begin(w), row + width_.End(w));
+            const int64_t begin = width_.Begin(w);
+            visit(w - strip.begin, row + begin, width_.End(w) - begin);
           }
         }
       };
@@ -130,16 +134,10 @@ class Windows {
       visit_alone(inner_end, strip.end);
     }
   }
-  template <typename Visit>
-  void ForEachCell(const Strip& strip, Order order, const Visit& visit) const {
-    ForEachCell(strip, order, visit, [&](int64_t i, int64_t begin, int64_t end) {
-      while (begin < end) visit(i, --end);
-    });
-  }
 
   /*! \brief Divides a value for each window of a strip by the size of the window. */
   template <typename T>
-  void DivideBySize(const Strip& strip, T* values) const {
+  void DivideBySize(const WindowStrip& strip, T* values) const {
     const int64_t rows = depth_.Extent(strip.d) * height_.Extent(strip.h);
     for (int64_t i = 0; i < strip.Count(); ++i) {
       // A window that begins behind the padding has no cells: 0 stays 0.
@@ -158,20 +156,20 @@ class Windows {
   void VisitInner(Order order, int64_t window, int64_t count, int64_t first, int64_t rows,
                   const Visit& visit) const {
     const int64_t kernel = width_.kernel, row_size = width_.size;
+    constexpr std::integral_constant<int64_t, 1> k1;
+    constexpr std::integral_constant<int64_t, 2> k2;
+    constexpr std::integral_constant<int64_t, 3> k3;
     // All windows go through a square of cells at once. Compilers make the best loops of constants.
     const auto visit_square = [&](auto side, auto stride, int64_t corner) {
       VEXIL_INDEPENDENT
       for (int64_t i = 0; i < count; ++i) {
         for (int64_t k = 0; k < side * side; ++k) {
           const int64_t n = order == kForwards ? k : side * side - 1 - k;
-          visit(window + i, corner + i * stride + n / side * row_size + n % side);
+          visit(window + i, corner + i * stride + n / side * row_size + n % side, k1);
         }
       }
     };
-    constexpr std::integral_constant<int64_t, 1> k1;
-    constexpr std::integral_constant<int64_t, 2> k2;
-    constexpr std::integral_constant<int64_t, 3> k3;
-    if (rows == kernel && (order != kWindowsForwards || kernel <= width_.stride)) {
+    if (rows == kernel && (order != kCellByCell || kernel <= width_.stride)) {
       if (kernel == 2 && width_.stride == 2) return visit_square(k2, k2, first);
       if (kernel == 3 && width_.stride == 2) return visit_square(k3, k2, first);
       if (kernel == 3 && width_.stride == 1) return visit_square(k3, k1, first);
@@ -190,7 +188,7 @@ class Windows {
   }
 
   const size_t planes_;
-  Axis depth_, height_, width_;
+  PoolingAxis depth_, height_, width_;
   /*! \brief The windows without padding at the sides, unless they are few and wide. */
   int64_t inner_begin_, inner_end_;
 };
@@ -203,15 +201,14 @@ void Pool(const Windows& windows, bool average, bool add, const T* in, T* out) {
   windows.ForEachPlane([&](size_t plane) {
     const T* const image = in + plane * windows.PlaneSize();
     T* pooled = out + plane * windows.PlaneWindows();
-    windows.ForEachStrip([&](const Strip& strip) {
-      T results[Strip::kMaxWindows];
+    windows.ForEachStrip([&](const WindowStrip& strip) {
+      T results[WindowStrip::kMaxWindows];
       for (int64_t i = 0; i < strip.Count(); ++i) Reducer::StartValue(results[i]);
-      const auto fold = [&](int64_t i, int64_t cell) { Reducer::Fold(results[i], image[cell]); };
-      windows.ForEachCell(strip, kForwards, fold, [&](int64_t i, int64_t begin, int64_t end) {
-        if (!kPlain && end - begin >= 32) {
-          Reducer::Fold(results[i], vexil::loop::FoldRow<Reducer>(image + begin, end - begin));
+      windows.ForEachRun(strip, kForwards, [&](int64_t i, int64_t cell, auto count) {
+        if (!kPlain && count >= 32) {
+          Reducer::Fold(results[i], vexil::loop::FoldRow<Reducer>(image + cell, count));
         } else {
-          for (; begin < end; ++begin) fold(i, begin);
+          for (int64_t k = 0; k < count; ++k) Reducer::Fold(results[i], image[cell + k]);
         }
       });
       if (average) windows.DivideBySize(strip, results);
@@ -228,12 +225,13 @@ void Pool(const Windows& windows, bool average, bool add, const T* in, T* out) {
 /*! \brief The gradient of a sum or an average goes to all cells of the window. */
 template <typename T>
 void Spread(const Windows& windows, bool average, const T* out_grad, T* in_grad) {
-  windows.ForEachStrip([&](const Strip& strip) {
-    T values[Strip::kMaxWindows];
+  windows.ForEachStrip([&](const WindowStrip& strip) {
+    T values[WindowStrip::kMaxWindows];
     std::copy_n(out_grad, strip.Count(), values);
     if (average) windows.DivideBySize(strip, values);
-    windows.ForEachCell(strip, kWindowsForwards,
-                        [&](int64_t i, int64_t cell) { in_grad[cell] += values[i]; });
+    windows.ForEachRun(strip, kCellByCell, [&](int64_t i, int64_t cell, auto count) {
+      for (int64_t k = 0; k < count; ++k) in_grad[cell + k] += values[i];
+    });
     out_grad += strip.Count();
   });
 }
@@ -241,11 +239,12 @@ void Spread(const Windows& windows, bool average, const T* out_grad, T* in_grad)
 /*! \brief The gradient of a maximum goes to the first cell of the window that has this value. */
 template <typename T>
 void Route(const Windows& windows, const T* image, const T* pooled, const T* out_grad, T* in_grad) {
-  windows.ForEachStrip([&](const Strip& strip) {
-    int64_t cells[Strip::kMaxWindows];
+  windows.ForEachStrip([&](const WindowStrip& strip) {
+    int64_t cells[WindowStrip::kMaxWindows];
     std::fill_n(cells, strip.Count(), -1);
-    windows.ForEachCell(strip, kBackwards, [&](int64_t i, int64_t cell) {
-      cells[i] = image[cell] == pooled[i] ? cell : cells[i];
+    windows.ForEachRun(strip, kBackwards, [&](int64_t i, int64_t cell, auto count) {
+      for (int64_t k = count; k-- > 0;)
+        cells[i] = image[cell + k] == pooled[i] ? cell + k : cells[i];
     });
     for (int64_t i = 0; i < strip.Count(); ++i) {
       if (cells[i] >= 0) in_grad[cells[i]] += out_grad[i];
