@@ -1,8 +1,5 @@
-#include <quorvel/operator.h>
-
-#include <memory>
-
 #include "operator/check_operators.h"
+#include "operator/infer_shapes.h"
 #include "testing.h"
 
 TEST(Convolution, SlidesFiltersOverImages) {
@@ -26,67 +23,48 @@ TEST(Convolution, SlidesFiltersOverImages) {
   });
 }
 
-namespace {
-
-using quorvel::TShape;
-
-/*! \brief The shapes of data, weight, bias and output, inferred from those of data and output. */
-quorvel::Shapes Infer(const quorvel::OperatorProperty::KwArgs& params, const TShape& data,
-                      const TShape& out = {}) {
-  const std::unique_ptr<quorvel::OperatorProperty> layer(
-      quorvel::OperatorProperty::Create("Convolution"));
-  layer->Init(params);
-  quorvel::Shapes in_shapes = {data, {}, {}}, out_shapes = {out}, aux_shapes;
-  layer->InferShape(&in_shapes, &out_shapes, &aux_shapes);
-  in_shapes.push_back(out_shapes[0]);
-  return in_shapes;
-}
-
-}  // namespace
-
 TEST(Convolution, InfersShapes) {
-  using quorvel::Shapes;
-  const std::pair<std::string, std::string> filters = {"num_filter", "8"},
-                                            kernel = {"kernel", "(3,3)"};
-  EXPECT_EQ(Infer({filters, kernel, {"pad", "(1,0)"}, {"stride", "(2,1)"}, {"dilate", "(1,2)"}},
-                  {2, 3, 32, 30}),
+  const auto infer = [](const std::string& params, const quorvel::TShape& data,
+                        const quorvel::TShape& out = {}) {
+    return InferShapes("Convolution", "num_filter=8 " + params, {data}, {out});
+  };
+  EXPECT_EQ(infer("kernel=(3,3) pad=(1,0) stride=(2,1) dilate=(1,2)", {2, 3, 32, 30}),
             (Shapes{{2, 3, 32, 30}, {8, 3, 3, 3}, {8}, {2, 8, 16, 26}}));
-  EXPECT_EQ(Infer({filters, {"kernel", "5"}, {"pad", "1"}}, {2, 4, 9}),
-            (Shapes{{2, 4, 9}, {8, 4, 5}, {8}, {2, 8, 7}}));
-  EXPECT_EQ(Infer({filters, {"kernel", "(3,2,1)"}, {"layout", "NDHWC"}, {"num_group", "2"}},
-                  {2, 7, 8, 9, 6}),
+  EXPECT_EQ(infer("kernel=5 pad=1", {2, 4, 9}), (Shapes{{2, 4, 9}, {8, 4, 5}, {8}, {2, 8, 7}}));
+  EXPECT_EQ(infer("kernel=(3,2,1) layout=NDHWC num_group=2", {2, 7, 8, 9, 6}),
             (Shapes{{2, 7, 8, 9, 6}, {8, 3, 2, 1, 3}, {8}, {2, 5, 7, 9, 8}}));
   // What is unknown of the data follows from the output where the stride is 1.
-  EXPECT_EQ(Infer({filters, kernel, {"stride", "(1,2)"}}, {0, 3, 0, 0}, {4, 8, 28, 28}),
+  EXPECT_EQ(infer("kernel=(3,3) stride=(1,2)", {0, 3, 0, 0}, {4, 8, 28, 28}),
             (Shapes{{4, 3, 30, 0}, {8, 3, 3, 3}, {8}, {4, 8, 28, 28}}));
-  EXPECT_EQ(Infer({filters, kernel}, {}), (Shapes{{}, {}, {}, {}}));
+  EXPECT_EQ(infer("kernel=(3,3)", {}), (Shapes{{}, {}, {}, {}}));
 }
 
 TEST(Convolution, RefusesParametersAndShapesThatDoNotFit) {
   struct Case {
-    std::pair<std::string, std::string> param;
-    TShape data;
+    const char* params;
+    quorvel::TShape data;
     const char* error;
   };
-  const TShape image = {1, 4, 5, 5};
+  const quorvel::TShape image = {1, 4, 5, 5};
   for (const Case& c : std::vector<Case>{
-           {{"kernel", "(1,1,1,1)"}, image, "4D convolution not supported"},
-           {{"num_group", "0"}, image, "a convolution has at least one group"},
-           {{"stride", "(2,)"}, image, "should have the same length as kernel"},
-           {{"dilate", "(2,2,2)"}, image, "should have the same length as kernel"},
-           {{"pad", "(1,)"}, image, "should have the same length as kernel"},
-           {{"num_group", "2"}, {1, 3, 5, 5}, "input num_filter must divide group size"},
-           {{"num_group", "4"}, image, "output num_filter must divide group size"},
-           {{"stride", "(0,1)"}, image, "incorrect stride size: (0,1)"},
-           {{"dilate", "(3,3)"}, image, "kernel size exceed input"},
-           {{"kernel", "(7,)"}, {1, 4, 5}, "kernel size exceed input"},
-           {{"kernel", "(3,)"}, image, "Input data should be 3D in batch-num_filter-x"},
-           {{"layout", "NCW"}, image, "Invalid layout for 4d shape 8"}}) {
-    EXPECT_ERROR(Infer({{"num_filter", "6"}, {"kernel", "(3,3)"}, c.param}, c.data), c.error);
+           {"kernel=(1,1,1,1)", image, "4D convolution not supported"},
+           {"kernel=(3,3) num_group=0", image, "a convolution has at least one group"},
+           {"kernel=(3,3) stride=(2,)", image, "should have the same length as kernel"},
+           {"kernel=(3,3) dilate=(2,2,2)", image, "should have the same length as kernel"},
+           {"kernel=(3,3) pad=(1,)", image, "should have the same length as kernel"},
+           {"kernel=(3,3) num_group=2", {1, 3, 5, 5}, "input num_filter must divide group size"},
+           {"kernel=(3,3) num_group=4", image, "output num_filter must divide group size"},
+           {"kernel=(3,3) stride=(0,1)", image, "incorrect stride size: (0,1)"},
+           {"kernel=(3,3) dilate=(3,3)", image, "kernel size exceed input"},
+           {"kernel=(7,)", {1, 4, 5}, "kernel size exceed input"},
+           {"kernel=(3,)", image, "Input data should be 3D in batch-num_filter-x"},
+           {"kernel=(3,3) layout=NCW", image, "Invalid layout for 4d shape 8"},
+           {"kernel=(3,3,3) dilate=(2,1,1)",
+            {1, 4, 5, 5, 5},
+            "Dilate is not supported in 3d convolution"}}) {
+    EXPECT_ERROR(InferShapes("Convolution", std::string("num_filter=6 ") + c.params, {c.data}),
+                 c.error);
   }
-  EXPECT_ERROR(
-      Infer({{"num_filter", "6"}, {"kernel", "(3,3,3)"}, {"dilate", "(2,1,1)"}}, {1, 4, 5, 5, 5}),
-      "Dilate is not supported in 3d convolution");
 }
 
 TEST(Convolution, RefusesWhatItCannotComputeBeforeItRuns) {
