@@ -4,7 +4,7 @@ namespace quorvel {
 namespace op {
 namespace {
 
-class ConvolutionV1Prop : public ConvolutionProperty<ConvolutionV1Prop, ConvolutionParam<true>> {
+class ConvolutionV1Prop : public ConvolutionProperty<ConvolutionV1Prop, ConvolutionV1Param> {
  public:
   std::string TypeString() const override { return "Convolution_v1"; }
 
@@ -47,7 +47,7 @@ REGISTER_LAYER("Convolution_v1", ConvolutionV1Prop)
     .add_argument("data", "Symbol", "Input data to the ConvolutionV1Op.")
     .add_argument("weight", "Symbol", "Weight matrix.")
     .add_argument("bias", "Symbol", "Bias parameter.")
-    .add_arguments(ConvolutionParam<true>::__MANAGER__()->GetFieldInfo());
+    .add_arguments(ConvolutionV1Param::__MANAGER__()->GetFieldInfo());
 
 }  // namespace
 }  // namespace op

@@ -13,7 +13,7 @@ namespace {
 template <typename Reducer, typename T>
 class PoolingV1Op : public Operator {
  public:
-  explicit PoolingV1Op(const PoolingParam<true>& param) : param_(param) {
+  explicit PoolingV1Op(const PoolingV1Param& param) : param_(param) {
     if (param.pool_type == kAvgPooling) scale_ = 1.0f / static_cast<float>(param.kernel.Size());
   }
 
@@ -54,7 +54,7 @@ class PoolingV1Op : public Operator {
     return vexil::expr::View(vexil::expr::pad(images, param_.pad[0], param_.pad[1]));
   }
 
-  const PoolingParam<true> param_;
+  const PoolingV1Param param_;
   T scale_ = 1;
 };
 
@@ -69,7 +69,7 @@ class PoolingV1Prop : public PoolingProperty<PoolingV1Prop, true> {
 
   Operator* Make(const Shapes& in_shape, int dtype) const {
     if (param_.kernel.ndim() == 3) LOG(FATAL) << "3D kernel not implemented";
-    const PoolingParam<true> param = ParamFor(in_shape[0]);
+    const PoolingV1Param param = ParamFor(in_shape[0]);
     for (int i = 0; i < 2; ++i) {
       // The padded images must have a shape of their own.
       vexil::ToDimension(in_shape[0][i + 2] + uint64_t{2} * param.pad[i]);

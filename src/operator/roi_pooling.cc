@@ -75,11 +75,11 @@ class ROIPoolingOp : public Operator {
     CheckImages(in_data[kBox], in_data[kData].shape_[0]);
     switch (req[kOut]) {
       case kNullOp:
-        return Pool<Skip>(in_data, out_data);
+        return ROIPoolForward<Skip>(in_data, out_data);
       case kAddTo:
-        return Pool<vexil::sv::plusto>(in_data, out_data);
+        return ROIPoolForward<vexil::sv::plusto>(in_data, out_data);
       default:
-        return Pool<vexil::sv::saveto>(in_data, out_data);
+        return ROIPoolForward<vexil::sv::saveto>(in_data, out_data);
     }
   }
 
@@ -128,7 +128,7 @@ class ROIPoolingOp : public Operator {
   }
 
   template <typename Saver>
-  void Pool(const Blobs& in_data, const Blobs& out_data) const {
+  void ROIPoolForward(const Blobs& in_data, const Blobs& out_data) const {
     const TShape& shape = in_data[kData].shape_;
     const int64_t width = shape[3], plane = shape.ProdShape(2, 4);
     const size_t channels = shape[1], bins = param_.pooled_size.Size();

@@ -78,6 +78,8 @@ struct ConvolutionParam : public kestro::Parameter<ConvolutionParam<v1>> {
   }
 };
 
+using ConvolutionV1Param = ConvolutionParam<true>;
+
 /*! \brief The inputs of a layer that convolves, and what its operator needs. */
 template <typename Layer, typename Param>
 class ConvolutionProperty : public LayerProperty<Layer, Param> {

@@ -55,6 +55,8 @@ struct PoolingParam : public kestro::Parameter<PoolingParam<v1>> {
   }
 };
 
+using PoolingV1Param = PoolingParam<true>;
+
 /*! \brief Global pooling of images without cells: 0, or the lowest value for a maximum. */
 template <typename T>
 class EmptyPoolingOp : public Operator {
