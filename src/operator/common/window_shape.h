@@ -87,27 +87,25 @@ TShape InferConvolutionInputs(const Param& param, Shapes* in_shape) {
   return dshape;
 }
 
-// Messages quote these checks, in which layers call their parameters param_.
-
 /*! \brief Refuses groups of unequal size, and sizes of 0. */
 template <typename Param>
-void CheckGroupsAndWindow(const Param& param_, const TShape& dshape) {
-  CHECK_EQ(dshape[1] % param_.num_group, 0U) << "input num_filter must divide group size";
-  CHECK_EQ(param_.num_filter % param_.num_group, 0U) << "output num_filter must divide group size";
-  CHECK_GT(param_.kernel.Size(), 0U) << "incorrect kernel size: " << param_.kernel;
-  CHECK_GT(param_.stride.Size(), 0U) << "incorrect stride size: " << param_.stride;
+void CheckGroupsAndWindow(const Param& param, const TShape& dshape) {
+  CHECK_EQ(dshape[1] % param.num_group, 0U) << "input num_filter must divide group size";
+  CHECK_EQ(param.num_filter % param.num_group, 0U) << "output num_filter must divide group size";
+  CHECK_GT(param.kernel.Size(), 0U) << "incorrect kernel size: " << param.kernel;
+  CHECK_GT(param.stride.Size(), 0U) << "incorrect stride size: " << param.stride;
 }
 
 template <typename Param>
-void CheckConvolution(const Param& param_, const TShape& dshape) {
-  CheckGroupsAndWindow(param_, dshape);
-  CHECK_GT(param_.dilate.Size(), 0U) << "incorrect dilate size: " << param_.dilate;
+void CheckConvolution(const Param& param, const TShape& dshape) {
+  CheckGroupsAndWindow(param, dshape);
+  CHECK_GT(param.dilate.Size(), 0U) << "incorrect dilate size: " << param.dilate;
 }
 
 template <typename Param>
-void CheckDilation(const Param& param_) {
-  if (param_.kernel.ndim() < 3) return;
-  CHECK_EQ(param_.dilate.Size(), 1U) << "Dilate is not supported in 3d convolution";
+void CheckDilation(const Param& param) {
+  if (param.kernel.ndim() < 3) return;
+  CHECK_EQ(param.dilate.Size(), 1U) << "Dilate is not supported in 3d convolution";
 }
 
 /*! \brief The shape of a convolution's output. Where the data's is unknown, so is this. */
