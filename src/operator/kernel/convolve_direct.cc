@@ -32,7 +32,7 @@ size_t FiltersAtOnce(const Bands& b) { return b.filters <= 3 ? 1 : kFilters; }
 
 /*! \brief The results of some filters for all lines of a band: a row for each filter. */
 template <size_t filters>
-struct Product {
+struct FilterBlock {
   const float* band;
   const WeightedRun *runs, *runs_end;
   const float* weights[filters];
@@ -127,26 +127,26 @@ void Slide(const Bands& b, const Range& channels, const float* data, const float
     float* const copy = space + slot * b.Space(kFilters);
     if (std::exchange(held[slot].band, task) != task) b.Copy(band, channels, data, copy);
 
-    Product<at_once> product = {};
-    product.band = copy, product.rows = copy + b.CopySize();
-    product.row_size = b.RowSize(band.lines);
-    product.runs = runs[band.taps.size()].data();
-    product.runs_end = product.runs + channels.size() * band.taps.size() * b.taps;
+    FilterBlock<at_once> block = {};
+    block.band = copy, block.rows = copy + b.CopySize();
+    block.row_size = b.RowSize(band.lines);
+    block.runs = runs[band.taps.size()].data();
+    block.runs_end = block.runs + channels.size() * band.taps.size() * b.taps;
     const size_t group_filter = band.group % b.groups * b.filters;
     float* const targets = out + b.Target(band);
     const float* const weights = weight + group_filter * b.rows + b.FirstWeight(band, channels);
-    for (size_t block = some.begin; block < some.end; ++block) {
-      const size_t filter = block * at_once, count = std::min(at_once, b.filters - filter);
+    for (size_t i = some.begin; i < some.end; ++i) {
+      const size_t filter = i * at_once, count = std::min(at_once, b.filters - filter);
       for (size_t f = 0; f < at_once; ++f) {
         // The last filter fills up its block.
         const size_t own = filter + std::min(f, count - 1);
-        product.weights[f] = weights + own * b.rows;
-        product.targets[f] = targets + own * b.ResultsSize();
+        block.weights[f] = weights + own * b.rows;
+        block.targets[f] = targets + own * b.ResultsSize();
       }
-      product.template Compute<at_once == 1 ? 8 : 3>();
+      block.template Compute<at_once == 1 ? 8 : 3>();
       for (size_t f = 0; f < count; ++f) {
-        StoreRow(b, band, product.rows + f * product.row_size,
-                 bias == nullptr ? 0 : bias[group_filter + filter + f], add, product.targets[f]);
+        StoreRow(b, band, block.rows + f * block.row_size,
+                 bias == nullptr ? 0 : bias[group_filter + filter + f], add, block.targets[f]);
       }
     }
   });
