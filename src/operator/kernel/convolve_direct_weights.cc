@@ -19,10 +19,18 @@ using namespace vexil::vector;
 /*! \brief Filters that are computed at once, for eight weights each. One alone has nine. */
 constexpr size_t kFilters = kRegisters / 10;
 
-/*! \brief The sums of some rows of gradients, each times some runs of cells. */
+/*!
+ * \brief Adds the sums of some rows of gradients, each times up to `runs` runs of cells.
+ *
+ * The sum of a row and a run goes to the run's weight in `sums`, which a next row has `step`
+ * behind.
+ */
 template <size_t filters, size_t runs>
-[[gnu::noinline]] void MultiplyRows(const float* rows, size_t row_size, const float* const* cells,
-                                    float (*sums)[filters]) {
+[[gnu::noinline]] void AddProducts(const float* rows, size_t row_size, size_t row_count,
+                                   const float* copy, const WeightedRun* run, size_t run_count,
+                                   float* sums, size_t step) {
+  const float* cells[runs];
+  for (size_t k = 0; k < runs; ++k) cells[k] = copy + run[std::min(k, run_count - 1)].begin;
   Floats products[filters][runs] = {};
   for (size_t i = 0; i < row_size; i += kLanes) {
     Floats values[filters];
@@ -30,16 +38,19 @@ template <size_t filters, size_t runs>
     for (size_t f = 0; f < filters; ++f) values[f] = Load(rows + f * row_size + i);
 #pragma GCC unroll 9
     for (size_t k = 0; k < runs; ++k) {
-      const Floats run = InRegister(Load(cells[k] + i));
+      const Floats moved = InRegister(Load(cells[k] + i));
 #pragma GCC unroll 9
       for (size_t f = 0; f < filters; ++f)
-        products[f][k] = MultiplyAdd(values[f], run, products[f][k]);
+        products[f][k] = MultiplyAdd(values[f], moved, products[f][k]);
     }
   }
 #pragma GCC unroll 9
   for (size_t k = 0; k < runs; ++k) {
+    if (k >= run_count) break;
 #pragma GCC unroll 9
-    for (size_t f = 0; f < filters; ++f) sums[k][f] = Sum(products[f][k]);
+    for (size_t f = 0; f < filters; ++f) {
+      if (f < row_count) sums[f * step + run[k].weight] += Sum(products[f][k]);
+    }
   }
 }
 
@@ -49,8 +60,8 @@ template <size_t filters, size_t runs>
  * Both `runs` and `sums` begin with the first weight that the band uses. `rows` is temporary space.
  */
 template <size_t at_once>
-void AddProducts(const Bands& b, const Band& band, const float* copy, const WeightedRun* runs,
-                 size_t count, const float* out_grad, float* rows, float* sums) {
+void AddBand(const Bands& b, const Band& band, const float* copy, const WeightedRun* runs,
+             size_t count, const float* out_grad, float* rows, float* sums) {
   constexpr size_t kRuns = at_once == 1 ? 9 : 8;
   const size_t row_size = b.RowSize(band.lines);
   out_grad += b.Target(band);
@@ -62,17 +73,9 @@ void AddProducts(const Bands& b, const Band& band, const float* copy, const Weig
       CopyLines(out_grad + (filter + f) * b.ResultsSize(), b.x.out, 1, band.lines, b.x.out,
                 rows + f * row_size, b.pitch);
     }
-    for (size_t first = 0; first < count; first += kRuns) {
-      const size_t some = std::min(kRuns, count - first);
-      const float* cells[kRuns];
-      for (size_t k = 0; k < kRuns; ++k)
-        cells[k] = copy + runs[first + std::min(k, some - 1)].begin;
-      float products[kRuns][at_once];
-      MultiplyRows<at_once, kRuns>(rows, row_size, cells, products);
-      for (size_t k = 0; k < some; ++k) {
-        float* const to = sums + filter * b.rows + runs[first + k].weight;
-        for (size_t f = 0; f < filters; ++f) to[f * b.rows] += products[k][f];
-      }
+    for (size_t i = 0; i < count; i += kRuns) {
+      AddProducts<at_once, kRuns>(rows, row_size, filters, copy, runs + i,
+                                  std::min(kRuns, count - i), sums + filter * b.rows, b.rows);
     }
   }
 }
@@ -102,7 +105,7 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
   float* const all_space = AlignedSpace(resource, threads * space_size + parts * size);
   float* const all_sums = all_space + threads * space_size;
   const std::vector<std::vector<WeightedRun>> runs = b.Runs();
-  const auto add_products = at_once == 1 ? AddProducts<1> : AddProducts<kFilters>;
+  const auto add_band = at_once == 1 ? AddBand<1> : AddBand<kFilters>;
   std::atomic<bool> has_nan{false};
   kestro::ParallelTasks(parts * b.groups * shares, [&](size_t task, size_t slot) {
     const Range channels = Cut{b.channels, shares}.TakeFrom(&task);
@@ -119,9 +122,9 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
       const size_t image = i / bands_of_image;
       const Band band = b[(image * b.groups + group) * bands_of_image + i % bands_of_image];
       b.Copy(band, channels, data, copy);
-      add_products(b, band, copy, runs[band.taps.size()].data(),
-                   channels.size() * band.taps.size() * b.taps, out_grad, copy + b.CopySize(),
-                   sums + b.FirstWeight(band, channels));
+      add_band(b, band, copy, runs[band.taps.size()].data(),
+               channels.size() * band.taps.size() * b.taps, out_grad, copy + b.CopySize(),
+               sums + b.FirstWeight(band, channels));
     }
     for_each_filter([&](float* from, float* to) {
       if (std::any_of(from, to, [](float sum) { return std::isnan(sum); })) has_nan = true;
