@@ -1151,7 +1151,8 @@ int QVInitPSEnv(uint32_t num_vars, const char* const* keys, const char* const* v
 int QVRecordIOWriterCreate(const char* uri, QVRecordIOHandle* out);
 
 /*!
- * \brief Closes a file opened for writing and frees its handle, in any case.
+ * \brief Writes what is left, closes the file and frees its handle, in any case. A program that
+ *        exits without this call loses its last records.
  * \return -1 if the last records could not be written, for example because the disk is full.
  */
 int QVRecordIOWriterFree(QVRecordIOHandle writer);

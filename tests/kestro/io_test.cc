@@ -112,12 +112,14 @@ TEST(FileStream, OpensPathsAndLocalUris) {
   out->Write("xyz", 3);
   out->Flush();
   EXPECT_EQ(ReadFile(path), "xyz");
+  Stream::Create(path, "a")->Write("!", 1);
+  EXPECT_EQ(ReadFile(path), "xyz!");
   const std::unique_ptr<SeekStream> in = SeekStream::CreateForRead(path);
   in->Seek(1);
-  char c[3];
-  EXPECT_EQ(in->Read(c, 3), 2U);
+  char c[4];
+  EXPECT_EQ(in->Read(c, 4), 3U);
   EXPECT_EQ(c[0], 'y');
-  EXPECT_EQ(in->Tell(), 3U);
+  EXPECT_EQ(in->Tell(), 4U);
   EXPECT_ERROR(in->Seek(~size_t{0}), "FileStream.Seek: Invalid argument");
 }
 

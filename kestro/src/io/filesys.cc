@@ -79,7 +79,8 @@ class LocalFileSystem : public FileSystem {
                                    bool allow_null) override {
     if (path.name == "stdin") return std::make_unique<StandardStream>(stdin);
     if (path.name == "stdout") return std::make_unique<StandardStream>(stdout);
-    const int flags = mode[0] == 'r' ? O_RDONLY : O_WRONLY | O_CREAT | O_TRUNC;
+    const int flags =
+        mode == "r" ? O_RDONLY : O_WRONLY | O_CREAT | (mode == "a" ? O_APPEND : O_TRUNC);
     const int fd = open(path.name.c_str(), flags, 0666);
     if (fd != -1) return std::make_unique<FileStream>(fd, path.str());
     CHECK(allow_null) << " LocalFileSystem: fail to open \"" << path.str()
