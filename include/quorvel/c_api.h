@@ -815,7 +815,7 @@ int QVExecutorForward(QVExecutorHandle executor, int is_train);
 
 /*!
  * \brief Computes the gradients of what the latest QVExecutorForward() has computed. If that was
- *        not told to train, the moving averages of BatchNorm are constants and stay as they are.
+ *        not told to train, the moving averages of layers are constants and stay as they are.
  *        Call it once for each forward pass: it uses up what that has left for it.
  * \param executor The executor.
  * \param head_count Number of head gradients; 0 if every output is a loss.

@@ -55,8 +55,10 @@ class IdentityAttachKLSparseRegOp : public Operator {
         ctx.requested[0].get_space_typed<vexil::cpu, 1, float>(average.shape_, nullptr);
     vexil::MapReduceKeepLowest<vexil::sv::saveto, vexil::red::sum>(&space, data);
     space /= static_cast<float>(data.shape_[0]);
-    vexil::Map<MovingAverage>(false, units, average.dptr_, average.dptr_, space.dptr_,
-                              param_.momentum);
+    if (ctx.is_train) {
+      vexil::Map<MovingAverage>(false, units, average.dptr_, average.dptr_, space.dptr_,
+                                param_.momentum);
+    }
     if (req[0] == kNullOp) return;
     vexil::Map<PenaltyGrad>(false, units, space.dptr_, average.dptr_, param_.sparseness_target,
                             param_.penalty);

@@ -30,6 +30,9 @@ TEST(SparseReg, UpdatesTheAverageWithTheGradient) {
   const Bound bound = SparseReg({4, 1});
   bound.Train();
   EXPECT_THAT(Read(bound.inputs.at("moving_avg")), testing::ElementsAre(0.375));
+  bound.executor->Forward(false);
+  bound.executor->Backward({MakeArray({4, 1}, {1}, vexil::kFloat32)});
+  EXPECT_THAT(Read(bound.inputs.at("moving_avg")), testing::ElementsAre(0.375));
 
   // Units are the last dimension, but dimension 1 says how many there are.
   const Bound image = SparseReg({2, 3, 4});
