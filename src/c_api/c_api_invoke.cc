@@ -76,6 +76,13 @@ void SetShapeType(Call* call, Inferred* arguments, Inferred* results) {
   static const auto& infertype = Op::GetAttr<zorbel::FInferType>("FInferType");
   const NodeAttrs& attrs = call->attrs;
   const Op* op = attrs.op;
+  const auto infer = [&](const auto& function, auto* in, auto* out) {
+    try {
+      return function(attrs, in, out);
+    } catch (const std::exception& error) {
+      throw kestro::Error("Error in operator " + op->name + ": " + error.what());
+    }
+  };
 
   Shapes& in_shapes = arguments->shapes;
   Shapes& out_shapes = results->shapes;
@@ -84,7 +91,7 @@ void SetShapeType(Call* call, Inferred* arguments, Inferred* results) {
   for (const NDArray& input : call->inputs) in_shapes.push_back(input.shape());
   for (const NDArray& output : call->outputs) out_shapes.push_back(output.shape());
   CHECK(infershape.count(op)) << "Operator " << op->name << " is missing FInferShape attribute";
-  CHECK(infershape[op](attrs, &in_shapes, &out_shapes))
+  CHECK(infer(infershape[op], &in_shapes, &out_shapes))
       << "Operator " << op->name << " cannot tell all shapes from its inputs"
       << ShapesOf(call->inputs) << ", where 0 counts as unknown";
   CHECK_EQ(out_shapes.size(), call->outputs.size());
@@ -100,7 +107,7 @@ void SetShapeType(Call* call, Inferred* arguments, Inferred* results) {
   for (const NDArray& input : call->inputs) in_types.push_back(input.dtype());
   for (const NDArray& output : call->outputs) out_types.push_back(output.dtype());
   CHECK(infertype.count(op)) << "Operator " << op->name << " is missing FInferType attribute";
-  CHECK(infertype[op](attrs, &in_types, &out_types))
+  CHECK(infer(infertype[op], &in_types, &out_types))
       << "Operator " << op->name << " cannot tell all element types from its inputs";
   CHECK_EQ(out_types.size(), call->outputs.size());
 

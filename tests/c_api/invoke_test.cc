@@ -31,7 +31,7 @@ TEST(Invoke, RefusesWhatDoesNotFitAndLeavesTheOutputsAlone) {
       {"_test_reverse", {nullptr}, "inputs"},
       {"_test_reverse", {none}, "input 0 of operator _test_reverse"},
       {"_test_accumulate", {output, x}, "total has the wrong shape"},
-      {"_test_accumulate", {x, wide}, "Incompatible attr"},
+      {"_test_accumulate", {x, wide}, "Error in operator _test_accumulate: "},
   };
   for (const auto& c : cases) {
     EXPECT_FAILS(InvokeInto(c.op, c.inputs, output), c.message);
