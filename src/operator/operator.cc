@@ -14,7 +14,8 @@ bool OperatorProperty::InferType(Types* in_type, Types* out_type, Types* aux_typ
   CHECK_LE(in_type->size(), ListArguments().size());
   for (const std::vector<int>* types : {in_type, aux_type}) {
     for (int type : *types) {
-      CHECK(type == vexil::default_type_flag || type == -1) << "Unsupported data type " << type;
+      CHECK(type == vexil::default_type_flag || type == -1)
+          << "Unsupported data type " << type << ", only float32 is supported";
     }
   }
   in_type->assign(ListArguments().size(), vexil::default_type_flag);

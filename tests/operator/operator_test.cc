@@ -40,7 +40,7 @@ TEST(OperatorProperty, ComputesFloat32ByDefault) {
     EXPECT_THAT(aux, IsEmpty());
   }
   std::vector<int> out, aux, float64 = {1}, two = {0, 0};
-  EXPECT_ERROR(layer.InferType(&float64, &out, &aux), "Unsupported data type 1");
+  EXPECT_ERROR(layer.InferType(&float64, &out, &aux), "Unsupported data type 1, only float32");
   EXPECT_ERROR(layer.InferType(&two, &out, &aux), "(2 vs. 1)");
 }
 

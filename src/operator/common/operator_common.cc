@@ -113,7 +113,9 @@ bool SameType(const zorbel::NodeAttrs& attrs, std::vector<int>* in, std::vector<
 std::vector<std::string> LhsRhsInputNames(const zorbel::NodeAttrs& attrs) { return {"lhs", "rhs"}; }
 
 void CheckFloat32(int dtype) {
-  TBlob(nullptr, TShape(), vexil::cpu::kDevMask, dtype).Typed<vexil::cpu, float>();
+  CHECK_EQ(dtype, vexil::kFloat32)
+      << "TBlob.get_with_shape: data type do not match specified type.Expected: " << dtype
+      << " v.s. given " << vexil::kFloat32 << ", only float32 is supported";
 }
 
 int CheckAxis(int axis, int ndim) {

@@ -44,7 +44,7 @@ TEST(TopK, RefusesWhatItCannotOrder) {
   CheckOperators<float>({
       {"topk", "k=4", {kSix}, Fails("k must be smaller than 3, get k = 4")},
       {"sort", "axis=-3", {kSix}, Fails("between 0 and 2, found axis=-1")},
-      {"argsort", "", {"float64 1"}, Fails("data type do not match specified type.Expected: 1")},
+      {"argsort", "", {"float64 1"}, Fails("only float32 is supported")},
       {"topk", "", {"(2,0)"}, Fails("")},
   });
 }
