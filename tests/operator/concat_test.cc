@@ -39,6 +39,7 @@ TEST(Concat, RefusesArraysThatDoNotFitTogether) {
       {"Concat", "dim=2", {"(2,3)"}, Fails("concat dim 2 out of range of input shape (2,3)")},
       {"Concat", "dim=0", {"1", "int32 1"}, Fails("Non-uniform data type in Concat")},
       {"Concat", "num_args=2147483647", {"1"}, Fails("cannot have so many inputs")},
+      {"Concat", "", {"(0,3)", "(0,3)"}, Fails("cannot tell all shapes from its inputs")},
   });
   EXPECT_ERROR(InferShapes("Concat", "num_args=2", {{2, 3}, {2, 4}}, {{2, 8}}),
                "Incompatible output shape: expected (2,7), got (2,8)");

@@ -41,7 +41,8 @@ void CompleteInputs(const OperatorProperty& layer, Context ctx, Shapes* in_shape
   std::vector<int> aux_type(layer.ListAuxiliaryStates().size(), -1);
   Shapes out_shape(out_type.size()), aux_shape(aux_type.size());
   CHECK(layer.InferType(in_type, &out_type, &aux_type));
-  CHECK(layer.InferShape(in_shape, &out_shape, &aux_shape));
+  CHECK(layer.InferShape(in_shape, &out_shape, &aux_shape))
+      << "cannot tell all shapes from its inputs, where 0 counts as unknown";
   CheckLayerDevice(ctx);
 }
 
