@@ -337,9 +337,9 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  * "log_softmax" into their logarithms. "pick" takes data and indices, and gives the value that each
  * index names along `axis`. "argmax_channel" gives the indices of the largest values along axis 1.
  *
- * Indices. "pick", "batch_take" and "one_hot" take them as int32, "take" and "Embedding" in the type
- * of the table. Those that an operator gives, such as "argmax", have the type of its data; "Cast"
- * turns them into another.
+ * Indices. "pick", "batch_take" and "one_hot" take them as int32, "take" and "Embedding" in the
+ * type of the table. Those that an operator gives, such as "argmax", have the type of its data;
+ * "Cast" turns them into another.
  *
  * Optimizers. Their output is the new weight; give the weight's own array for it. The states behind
  * the gradient begin with 0, and each step writes them. `clip` limits a value to +-clip_gradient

@@ -37,7 +37,8 @@ TEST(Invoke, RefusesWhatDoesNotFitAndLeavesTheOutputsAlone) {
     EXPECT_FAILS(InvokeInto(c.op, c.inputs, output), c.message);
     EXPECT_THAT(output.values(), ElementsAre(7, 8));
   }
-  EXPECT_FAILS(InvokeInto("exp", {empty}, none), "exp cannot tell all shapes from its inputs (0,3)");
+  EXPECT_FAILS(InvokeInto("exp", {empty}, none),
+               "exp cannot tell all shapes from its inputs (0,3)");
 }
 
 TEST(Invoke, ReadsACopyOfAnInputThatTheOutputOverlaps) {
