@@ -36,11 +36,10 @@ void Merge(const FailureList& failures, FailureList* into);
 struct Spoiled {
   /*! \brief Empty for a variable in order. */
   FailureList failures;
-  /*!
-   * \brief What was there before the failures may still be used. Pushed functions leave such
-   * values; what a network computes is for one pass only, unless it adds to such a value.
-   */
+  /*! \brief What was there before the failures may still be used. */
   bool has_old_value = true;
+  /*! \brief It is memory that only networks have written, each time for one pass. */
+  bool for_one_pass = false;
 };
 
 /*!

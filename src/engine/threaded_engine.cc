@@ -166,7 +166,7 @@ ThreadedEngine::~ThreadedEngine() {
 
 Var* ThreadedEngine::NewVariable(bool holds_result) {
   auto* var = common::PoolNew<ThreadedVar>(0);
-  var->spoiled.has_old_value = holds_result;
+  var->spoiled = {{}, holds_result, !holds_result};
   return var;
 }
 
@@ -320,12 +320,13 @@ void ThreadedEngine::OnComplete(OprBlock* block, const FailureList& failures, bo
       continue;
     }
     Spoiled& spoiled = var->spoiled;
+    if (ran && !opr->in_network) spoiled.for_one_pass = false;
     if (!failures.empty()) {
       failures_.Spoil(&spoiled, failures);
       if (!OldValueStands(*opr, i, ran)) spoiled.has_old_value = false;
     } else if (ran) {
       if (!spoiled.failures.empty()) failures_.Restore(&spoiled, block->pushed);
-      if (spoiled.failures.empty() && !opr->in_network) spoiled.has_old_value = true;
+      if (spoiled.failures.empty()) spoiled.has_old_value = !spoiled.for_one_pass;
     }
     const bool debug = debug_log_ && var == traced_var_;
     if (debug) LOG(INFO) << "Complete write dep for " << var;

@@ -433,6 +433,29 @@ TEST_P(ThreadedEngineTest, TrainingGoesOnWithTheWeightsFromBeforeAFailedBatch) {
   EXPECT_EQ(weight, 16);
 }
 
+TEST_P(ThreadedEngineTest, ASumOfNetworksGoesOnFromWhatWasComputedAfterAFailure) {
+  Var* gradient = NewVariable();
+  bool fails = false;
+  const auto node = [&](VarList reads) {
+    return engine_->NewOperator(
+        [&fails](RunContext, CallbackOnComplete on_complete) {
+          if (fails) Fail("batch");
+          on_complete();
+        },
+        reads, {gradient});
+  };
+  Opr *store = node({}), *add = node({gradient});
+  for (Opr* op : {store, add}) {
+    fails = true;
+    engine_->Push(op, Context());
+    EXPECT_ERROR(engine_->WaitForVar(gradient), "batch");
+    fails = false;
+    engine_->Push(op, Context());
+    EXPECT_NO_THROW(engine_->WaitForVar(gradient));
+    engine_->DeleteOperator(op);
+  }
+}
+
 TEST_P(ThreadedEngineTest, AnUpdateFailsWithTheValueThatItStartsFrom) {
   Var *weights = NewVariable(), *momentum = NewVariable();
   int updates = 0;
