@@ -19,7 +19,7 @@ enum OpExecKind {
   kExecSync,
   /*! \brief It calls OpContext::async_on_complete when it is done, and may be destroyed before. */
   kExecAsync,
-  /*! \brief The operator is a copy between devices, which the executor makes itself. */
+  /*! \brief Like kExecSync, for a copy between devices, which runs alone since it may wait. */
   kExecCrossDeviceCopy
 };
 

@@ -56,13 +56,7 @@ void GraphExecutor::RunOps(bool is_train, size_t begin, size_t end) {
       n = segment.node_end - 1;
       continue;
     }
-    if (opnode.exec->exec_type == kExecCrossDeviceCopy) {
-      CHECK_EQ(opnode.exec->in_array.size(), 1U);
-      CHECK_EQ(opnode.exec->out_array.size(), 1U);
-      CopyFromTo(opnode.exec->in_array[0], &opnode.exec->out_array[0]);
-    } else {
-      engine->Push(opnode.cached_opr.get(), opnode.ctx);
-    }
+    engine->Push(opnode.cached_opr.get(), opnode.ctx);
     if (monitor_callback_) {
       ReportOutputs(*graph_.indexed_graph()[n].source_node, opnode.exec->out_array);
     }

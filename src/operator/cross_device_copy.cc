@@ -1,17 +1,17 @@
 #include <quorvel/operator.h>
 
+#include "ndarray/copy.h"
 #include "operator/common/layer.h"
 
 namespace quorvel {
 namespace op {
 namespace {
 
-/*! \brief Stands for a copy between devices, which the executor makes itself. */
 class CrossDeviceCopyOp : public Operator {
  public:
   void Forward(const OpContext& ctx, const Blobs& in_data, const Requests& req,
                const Blobs& out_data, const Blobs& aux_states) override {
-    LOG(FATAL) << "Not Reached";
+    CopyBlob(in_data[0], req[0] == kAddTo, out_data[0]);
   }
   OpExecKind exec_type() const override { return kExecCrossDeviceCopy; }
 };
@@ -28,7 +28,6 @@ class CrossDeviceCopyProp : public OperatorProperty {
     *in_shape = *out_shape;
     return in_shape->at(0).ndim() != 0;
   }
-  bool AlwaysStores() const override { return true; }
   OperatorProperty* Copy() const override { return new CrossDeviceCopyProp(); }
   Operator* CreateOperator(Context ctx) const override { return new CrossDeviceCopyOp(); }
   std::string TypeString() const override { return "_CrossDeviceCopy"; }

@@ -542,13 +542,24 @@ TEST(GraphExecutor, GoesOnAfterAFailedRun) {
 
 TEST(GraphExecutor, TakesNoArgumentForTheResultThatAFailureHeldUp) {
   // The exponential function works in the memory of its argument, right after what fails.
-  const Symbol x = Apply("square", {Var("x")}), y = Apply("_test_positive", {Var("y")});
-  const Bound bound(Symbol::CreateGroup({Apply("negative", {x}), y, Apply("exp", {x})}),
-                    {{"x", MakeArray({1}, {2})}, {"y", MakeArray({1}, {-1})}});
-  bound.executor->Forward(true);
-  EXPECT_ERROR(Read(bound.executor->outputs()[2]), "not positive");
-  bound.executor->Backward(std::vector<NDArray>(3, MakeArray({1}, {1})));
-  EXPECT_ERROR(Read(bound.gradients.at("x")), "not positive");
+  const auto apply = [](const char* op, const Symbol& input, const char* group) {
+    return Apply(op, {input}, "", {{"__ctx_group__", group}});
+  };
+  const Symbol x = apply("square", Var("x"), "first");
+  const Symbol outputs =
+      Symbol::CreateGroup({apply("negative", x, "second"),
+                           apply("_test_positive", Var("y"), "second"), apply("exp", x, "second")});
+  for (int device : {0, 1}) {
+    const Bound bound(
+        outputs, {{"x", MakeArray({1}, {2}, kFloat32)}, {"y", MakeArray({1}, {1})}},
+        {kWriteTo, nullptr, {{"first", {Context::kCPU, device}}, {"second", Context()}}});
+    bound.Train();
+    Write(bound.inputs.at("y"), {-1});
+    bound.executor->Forward(true);
+    EXPECT_ERROR(Read(bound.executor->outputs()[2]), "not positive");
+    bound.executor->Backward(std::vector<NDArray>(3, MakeArray({1}, {1})));
+    EXPECT_ERROR(Read(bound.gradients.at("x")), "not positive");
+  }
 }
 
 TEST(GraphExecutor, HasNoResultBeforeARunHasSucceeded) {
