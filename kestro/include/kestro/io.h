@@ -35,7 +35,7 @@ class Stream {
 
   /*!
    * \brief Opens a URI: a path, "file://" and a path, "stdin" or "stdout".
-   * \param mode "r" or "w".
+   * \param mode "r", "w", or "a" to write behind what a file holds.
    * \param allow_null return null, rather than fail, when the file cannot be opened.
    */
   static std::unique_ptr<Stream> Create(const std::string& uri, const char* mode,

@@ -133,8 +133,8 @@ inline void Run(const Loop& loop, size_t size) {
   InParallel(size, [&](size_t begin, size_t end) { RunRange(loop, begin, end); });
 }
 
-// A kernel is made from a type that spells the computation: Call<op::plus, Leaf<float>,
-// Leaf<float>>.
+// A kernel is made from a type that spells the computation, such as
+// Call<op::plus, float, Leaf<float>, Leaf<float>>.
 
 /*! \brief The next input. */
 template <typename T>
