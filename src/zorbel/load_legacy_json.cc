@@ -28,7 +28,7 @@ std::vector<std::string> InputNames(const Node& node) {
 }
 
 /*! \brief Whether an attribute is, in some older form, a setting instead of a parameter. */
-bool IsHidden(const std::string& name) {
+bool IsSetting(const std::string& name) {
   return std::any_of(std::begin(kHiddenKeys), std::end(kHiddenKeys), [&](std::string_view key) {
     const size_t pos = name.rfind(key);
     return pos == 0 || (pos != std::string::npos && pos + key.size() == name.size());
@@ -42,7 +42,7 @@ bool IsHidden(const std::string& name) {
  * the variable that is its input "weight". What has no such place becomes "__weight_lr_mult__",
  * which every parser of the node skips.
  */
-std::string& PlaceOfHidden(Node* node, const std::string& name) {
+std::string& PlaceOfSetting(Node* node, const std::string& name) {
   for (std::string_view key : kHiddenKeys) {
     if (name == key) return node->attrs.dict[HiddenAttr(key)];
     const size_t pos = name.rfind(key);
@@ -60,17 +60,17 @@ std::string& PlaceOfHidden(Node* node, const std::string& name) {
 /*! \brief Parses a node's parameters, which older versions mixed with settings. */
 void ParseAttrs(Node* node) {
   auto& dict = node->attrs.dict;
-  std::vector<std::pair<std::string, std::string>> hidden;
+  std::vector<std::pair<std::string, std::string>> settings;
   for (auto it = dict.begin(); it != dict.end();) {
-    if (IsHidden(it->first)) {
-      hidden.push_back(*it);
+    if (IsSetting(it->first)) {
+      settings.push_back(*it);
       it = dict.erase(it);
     } else {
       ++it;
     }
   }
   zorbel::pass::ParseLoadedAttrs(node);
-  for (auto& [name, value] : hidden) PlaceOfHidden(node, name) = std::move(value);
+  for (auto& [name, value] : settings) PlaceOfSetting(node, name) = std::move(value);
 }
 
 /*! \brief Before 0.9.0 auxiliary states were not saved. */
