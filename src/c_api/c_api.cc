@@ -2,7 +2,6 @@
 
 #include <quorvel/c_api.h>
 #include <quorvel/engine.h>
-#include <quorvel/resource.h>
 #include <zorbel/c_api.h>
 
 #include "c_api/c_api_common.h"
@@ -14,7 +13,7 @@ using namespace quorvel;
 const char* QVGetLastError() { return ZBGetLastError(); }
 
 int QVRandomSeed(int seed) {
-  return Guard([&] { ResourceManager::Get()->SeedRandom(static_cast<uint32_t>(seed)); });
+  return Guard([&] { RandomSeed(static_cast<uint32_t>(seed)); });
 }
 
 int QVNotifyShutdown() {
