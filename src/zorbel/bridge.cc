@@ -86,12 +86,12 @@ bool OpPropInferAttr(const NodeAttrs& attrs, std::vector<T>* iattr, std::vector<
 
 /*! \brief "FCreateLayerOp". */
 Operator* OpPropCreateLayerOp(const NodeAttrs& attrs, Context ctx, const Shapes& ishape,
-                              const std::vector<int>& itype) {
+                              const Types& itype) {
   const ParsedOpProp& prop = Parsed(attrs);
   CHECK_EQ(ishape.size(), prop.inputs.size());
   CHECK_EQ(itype.size(), prop.inputs.size());
   Shapes arg_shape(ishape.begin(), ishape.begin() + prop.arguments.size());
-  std::vector<int> arg_type(itype.begin(), itype.begin() + prop.arguments.size());
+  Types arg_type(itype.begin(), itype.begin() + prop.arguments.size());
   try {
     return prop.ptr->CreateOperatorEx(ctx, &arg_shape, &arg_type);
   } catch (const std::exception& error) {
