@@ -59,14 +59,16 @@ class TextParserBase : public BatchParser<IndexType> {
   bool ParseNext(RowBatch<IndexType>* out);
 
  protected:
-  const RowBatch<IndexType>* NextBatch() override { return ParseNext(&batch_) ? &batch_ : nullptr; }
+  const RowBatch<IndexType>* NextBatch() override {
+    return ParseNext(&parsed_) ? &parsed_ : nullptr;
+  }
   virtual void ParseBlock(const char* begin, const char* end,
                           RowBlockContainer<IndexType>* out) const = 0;
 
  private:
   std::unique_ptr<InputSplit> split_;
   std::atomic<size_t> bytes_consumed_{0};
-  RowBatch<IndexType> batch_;
+  RowBatch<IndexType> parsed_;
 };
 
 /*! \brief Parses ahead of its reader on a thread of its own. */
