@@ -177,7 +177,7 @@ void MatFillRowElem(const NDArray& lhs, const NDArray& mhs, const NDArray& rhs, 
   CheckOperands({lhs, mhs, rhs});
   CHECK(lhs.shape().ndim() == 2 && mhs.shape().ndim() == 1 && rhs.shape().ndim() == 1)
       << "fill_row_element only support 2D Matrix, 1D value and 1D index";
-  CHECK((lhs.shape()[0] == mhs.shape()[0]) && (mhs.shape()[0] == rhs.shape()[0]))
+  CHECK(lhs.shape()[0] == mhs.shape()[0] && mhs.shape()[0] == rhs.shape()[0])
       << "fill_row_element index vector, value vector and matrix shape mismatch";
   CheckFloat32({rhs, mhs, lhs, *out});
   PrepareOutput(lhs, lhs.shape(), out);
@@ -229,9 +229,9 @@ void Broadcast(const NDArray& src, int dim, int size, NDArray* out) {
 
 void ElementwiseSum(const std::vector<NDArray>& source, NDArray* out, int priority) {
   CHECK(!source.empty()) << "there is nothing to sum";
-  for (size_t i = 0; i < source.size(); ++i) {
-    CHECK_EQ(source[i].shape(), out->shape()) << "operands shape mismatch";
-    CHECK(source[i].ctx().dev_mask() == out->ctx().dev_mask()) << "operands context mismatch";
+  for (const NDArray& array : source) {
+    CHECK_EQ(array.shape(), out->shape()) << "operands shape mismatch";
+    CHECK(array.ctx().dev_mask() == out->ctx().dev_mask()) << "operands context mismatch";
   }
   CheckSameType(source, *out);
   Push(

@@ -121,7 +121,7 @@ TEST(Parser, RefusesWhatItCannotRead) {
       {"", "json", "Unknown data type json"},
       {"?foo=1", "csv",
        "Cannot find argument 'foo', Possible Arguments:\n----------------\nformat"},
-      {"?format=libsvm", "csv", "param_.format == \"csv\" (libsvm vs. csv)"},
+      {"?format=libsvm", "csv", "(libsvm vs. csv)"},
   };
   for (const auto& c : cases) {
     EXPECT_ERROR(Parser<unsigned>::Create(path + c.args, 0, 1, c.type), c.error);

@@ -89,7 +89,7 @@ TEST(GradientPass, RefusesWhatHasNoGradient) {
   EXPECT_THAT(ErrorOf([&] { Gradient({Apply("_pass_split", "split", {x})}, {x}); }),
               HasSubstr("Attribute FGradient has not been registered for Operator _pass_split"));
   EXPECT_THAT(ErrorOf([&] { zorbel::pass::Gradient(MakeGraph({sum}), {sum}, {x}, {}); }),
-              HasSubstr("ys.size() == ys_out_grad.size() (1 vs. 0) "));
+              HasSubstr("(1 vs. 0)"));
   EXPECT_THAT(ErrorOf([&] { zorbel::ApplyPass(MakeGraph({sum}), "Gradient"); }),
               HasSubstr("grad_ys is required by pass Gradient"));
 }

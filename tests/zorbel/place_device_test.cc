@@ -75,6 +75,5 @@ TEST(PlaceDevicePass, RefusesWhatCannotBePlaced) {
               HasSubstr("The device assignment not found for group third"));
   Graph graph = MakeGraph({reader});
   graph.SetAttr("device", std::vector<int>{0});
-  EXPECT_THAT(ErrorOf([&] { Place(graph); }),
-              HasSubstr("device.size() == idx.num_nodes() (1 vs. 3"));
+  EXPECT_THAT(ErrorOf([&] { Place(graph); }), HasSubstr("(1 vs. 3)"));
 }

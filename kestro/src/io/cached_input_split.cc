@@ -81,7 +81,7 @@ void CachedInputSplit::BeforeFirst() {
   if (fo_) {
     // The rest of the input is read too, so that the cache file is complete.
     while (NextCell()) continue;
-    CHECK(this->InitCachedIter()) << "Failed to initialize CachedIter";
+    CHECK(InitCachedIter()) << "Failed to initialize CachedIter";
     fo_.reset();
   } else {
     if (tmp_chunk_) iter_->Recycle(&tmp_chunk_);

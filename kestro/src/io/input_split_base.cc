@@ -112,7 +112,7 @@ void ChunkedSplit::DropChunk() {
 
 InputSplitBase::InputSplitBase(const std::string& uri, RecordType type)
     : files_(FindFiles(uri)), type_(type) {
-  CHECK_NE(files_.size(), 0U) << "Cannot find any files that matches the URI patternz " << uri;
+  CHECK(!files_.empty()) << "Cannot find any files that matches the URI patternz " << uri;
   const size_t align_bytes = type;
   for (size_t i = 0; i < files_.size(); ++i) {
     CHECK(files_[i].size % align_bytes == 0)

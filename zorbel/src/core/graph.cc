@@ -15,7 +15,7 @@ IndexedGraph::IndexedGraph(const Graph& graph) : entry_offsets_{0} {
   std::vector<size_t> control_offsets{0};
   const auto earlier_node = [&](const NodePtr& nptr) {
     const auto it = node2index_.find(nptr.get());
-    CHECK(it != node2index_.end() && it->first == nptr.get())
+    CHECK(it != node2index_.end())
         << "node \"" << nptr->attrs.name << "\" depends on its own output";
     return it->second;
   };

@@ -112,7 +112,7 @@ void ComposeNode(const std::vector<NodeEntry>& outputs, const Args& args, const 
   const uint32_t num_inputs = node->num_inputs();
   std::vector<std::string> names;
   if (num_inputs == Op::kAnyNumber) {
-    CHECK_EQ(kwargs.size(), 0U) << "Variable length function do not accept kwargs";
+    CHECK(kwargs.empty()) << "Variable length function do not accept kwargs";
   } else {
     CHECK_LE(args.size(), num_inputs)
         << "Incorrect number of arguments, requires " << num_inputs << ", provided " << args.size();
@@ -408,7 +408,7 @@ void Symbol::Compose(const Args& args, const Kwargs& kwargs, const std::string& 
   if (IsAtomic(*node)) {
     ComposeNode(outputs, args, kwargs);
   } else {
-    CHECK_EQ(args.size(), 0U) << "General composition only support kwargs for now";
+    CHECK(args.empty()) << "General composition only support kwargs for now";
     ReplaceVariables(outputs, kwargs, &rollback);
   }
   rollback.Dismiss();

@@ -82,10 +82,10 @@ T GetFunction(const Graph& src, const std::string& attr_name, const T& default_f
 }
 
 Graph Gradient(Graph src) {
-  CHECK_NE(src.attrs.count("grad_ys"), 0U) << "Gradient require grad_ys to be presented.";
-  CHECK_NE(src.attrs.count("grad_ys_out_grad"), 0U)
+  CHECK(src.attrs.count("grad_ys")) << "Gradient require grad_ys to be presented.";
+  CHECK(src.attrs.count("grad_ys_out_grad"))
       << "Gradient require grad_ys_out_grad to be presented.";
-  CHECK_NE(src.attrs.count("grad_xs"), 0U) << "Gradient require grad_xs to be presented.";
+  CHECK(src.attrs.count("grad_xs")) << "Gradient require grad_xs to be presented.";
   const auto& ys = src.GetAttr<std::vector<NodeEntry>>("grad_ys");
   const auto& ys_out_grad = src.GetAttr<std::vector<NodeEntry>>("grad_ys_out_grad");
   const auto& xs = src.GetAttr<std::vector<NodeEntry>>("grad_xs");

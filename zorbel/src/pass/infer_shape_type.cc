@@ -77,8 +77,7 @@ std::vector<Link> LinkBackwardNode(const IndexedGraph& idx, uint32_t nid) {
   static const auto& gradient = Op::GetAttr<FGradient>("FGradient");
   const IndexedGraph::Node& inode = idx[nid];
   const Node& node = *inode.source_node;
-  CHECK_GE(inode.control_deps.size(), 1U)
-      << "BackwardOp need to have control_deps to its forward op";
+  CHECK(!inode.control_deps.empty()) << "BackwardOp need to have control_deps to its forward op";
   const uint32_t fid = inode.control_deps[0];
   const IndexedGraph::Node& fnode = idx[fid];
   const NodePtr& forward = node.control_deps[0];

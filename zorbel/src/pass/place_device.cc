@@ -32,7 +32,7 @@ void AssignDevices(const IndexedGraph& idx, const std::string& group_attr_key,
       CHECK(dit != device_assign_map.end())
           << "The device assignment not found for group " << group->second;
       (*device)[nid] = dit->second;
-    } else if (is_backward.get(attrs.op, false) && inode.control_deps.size() != 0) {
+    } else if (is_backward.get(attrs.op, false) && !inode.control_deps.empty()) {
       const int forward_device = (*device)[inode.control_deps[0]];
       if (forward_device != kUnplaced) (*device)[nid] = forward_device;
     } else {

@@ -199,7 +199,7 @@ void CheckLinks(const JSONGraph& jgraph) {
 }
 
 Graph LoadJSON(Graph src) {
-  CHECK_NE(src.attrs.count("json"), 0U) << "Load JSON require json to be presented.";
+  CHECK(src.attrs.count("json")) << "Load JSON require json to be presented.";
   std::istringstream is(src.GetAttr<std::string>("json"));
   const bool no_parse =
       src.attrs.count("load_json_no_parse") && src.GetAttr<bool>("load_json_no_parse");
