@@ -1,8 +1,9 @@
 #include "ndarray/sum.h"
 
-#include <vexil/map.h>
+#include <vexil/loop.h>
 
 #include <algorithm>
+#include <vector>
 
 namespace quorvel {
 namespace {

@@ -4,8 +4,6 @@
 
 #include <quorvel/tensor_blob.h>
 
-#include <vector>
-
 namespace quorvel {
 
 /*!

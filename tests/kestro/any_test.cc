@@ -1,13 +1,11 @@
 #include <gtest/gtest.h>
 #include <kestro/any.h>
-#include <kestro/logging.h>
 
 #include <cstdint>
 #include <list>
 #include <memory>
 #include <string>
 #include <utility>
-#include <vector>
 
 #include "testing.h"
 

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 #include <kestro/any.h>
 #include <kestro/json.h>
-#include <kestro/logging.h>
 
 #include <cstdint>
 #include <functional>

@@ -1,10 +1,8 @@
 #include <kestro/data.h>
 
 #include <filesystem>
-#include <memory>
 #include <sstream>
 #include <string>
-#include <vector>
 
 #include "testing.h"
 

@@ -2,7 +2,6 @@
 #include <unistd.h>
 
 #include <opencv2/imgcodecs.hpp>
-#include <string>
 #include <vector>
 
 #include "ndarray/decode.h"

@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 #include <vexil/vexil.h>
 
-#include <array>
 #include <cmath>
 #include <ostream>
 #include <vector>

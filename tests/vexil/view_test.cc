@@ -2,7 +2,6 @@
 #include <zorbel/tuple.h>
 
 #include <cmath>
-#include <string>
 #include <vector>
 
 #include "testing.h"

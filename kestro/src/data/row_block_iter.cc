@@ -4,7 +4,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <cstdint>
 
 #include "../io/uri_spec.h"
 #include "row_block.h"

@@ -10,9 +10,7 @@
 
 #include <atomic>
 #include <cstddef>
-#include <map>
 #include <memory>
-#include <string>
 #include <utility>
 #include <vector>
 
