@@ -158,7 +158,7 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
     SplitByRole(graph, graph.GetAttr<Shapes>("shape"), &arg_shapes, &out_shapes, &aux_shapes);
     const std::vector<std::string> arg_names = symbol.ListInputNames(Symbol::kReadOnlyInputs);
     std::string unknown;
-    for (size_t i = arg_names.size(); i-- > 0;) {
+    for (size_t i = 0; i < arg_names.size() && unknown.empty(); ++i) {
       if (op::shape_is_none(arg_shapes[i])) unknown = " of \"" + arg_names[i] + '"';
     }
     CHECK_EQ(graph.GetAttr<size_t>("shape_num_unknown_nodes"), 0U)
