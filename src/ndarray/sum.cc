@@ -41,7 +41,7 @@ void SumBlobs(const Blobs& source, bool add, const TBlob& out, int threads) {
     // The sum of a few arrays is added at the end, more of them one after another. Half precision,
     // which narrows after every addition, shows the difference.
     if (add) arrays.insert(arrays.size() <= 4 ? arrays.end() : arrays.begin(), target);
-    const size_t blocks = (size + kBlock - 1) / kBlock;
+    const size_t blocks = kestro::DivideUp(size, kBlock);
     const auto sum_blocks = [&](size_t begin, size_t end) {
       for (size_t i = begin * kBlock; i < std::min(size, end * kBlock); i += kBlock) {
         SumBlock(arrays, i, std::min(kBlock, size - i), target);
@@ -50,7 +50,7 @@ void SumBlobs(const Blobs& source, bool add, const TBlob& out, int threads) {
     if (threads == 0 || threads >= kestro::MaxThreads()) {
       kestro::ParallelForMeasured(blocks, 8, sum_blocks);
     } else {
-      kestro::ParallelFor(blocks, (blocks + threads - 1) / threads, sum_blocks);
+      kestro::ParallelFor(blocks, kestro::DivideUp(blocks, threads), sum_blocks);
     }
   });
 }
