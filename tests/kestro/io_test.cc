@@ -236,7 +236,7 @@ TEST(FileStream, ReportsLostData) {
   EXPECT_ERROR(directory->Read(&c, 1), "Is a directory (/tmp)");
 }
 
-TEST(StandardStream, CarriesTextThroughBuffersOfAnySize) {
+TEST(IOStream, CarriesTextThroughBuffersOfAnySize) {
   for (size_t size : {1, 3, 1024}) {
     std::string first, second;
     MemoryStringStream a(&first), b(&second);
@@ -263,7 +263,7 @@ TEST(StandardStream, CarriesTextThroughBuffersOfAnySize) {
   }
 }
 
-TEST(StandardStream, PassesFailuresOn) {
+TEST(IOStream, PassesFailuresOn) {
   char byte;
   MemoryFixedSizeStream small(&byte, 1);
   kestro::ostream out(&small);
