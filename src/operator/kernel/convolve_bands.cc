@@ -31,7 +31,7 @@ SlidingAxis SlidingAxis::Forward(const ConvolutionAxis& axis) {
 SlidingAxis SlidingAxis::Backward(const ConvolutionAxis& axis, ptrdiff_t phase) {
   const ptrdiff_t in = axis.in, stride = axis.stride, out = axis.out;
   SlidingAxis backward = {out, 1, (in - phase + stride - 1) / stride, phase, stride, in};
-  // The tap reads cell result * stride + i * dilate - pad, which is the first one of this phase:
+  // Tap i has read cell `phase` for the result with result * stride + i * dilate - pad == phase.
   for (size_t i = axis.kernel; i-- > 0;) {
     const ptrdiff_t distance = phase + axis.pad - i * axis.dilate;
     if (distance % stride == 0) backward.AddTap(i, /*result=*/distance / stride);
@@ -61,7 +61,7 @@ void Bands::CutFor(size_t threads) {
   const size_t halo = y.Halo(), least_lines = std::max(DivideUp(6 * kLanes, pitch), halo);
   // Each band reads all weights. Where these are few, small bands stay in the first cache.
   const size_t line_size = channels * std::max<size_t>(planes, 1) * pitch;
-  const size_t fit = std::clamp(2 * filters * rows, kFirstCache, kSecondCache) / line_size;
+  const size_t fit = std::clamp(2 * filters * filter_size, kFirstCache, kSecondCache) / line_size;
   count = DivideUp(y.out, std::max(fit, least_lines + halo) - halo);
   if (all() < 4 * threads) {
     // With a multiple of so many bands, all threads get the same number.

@@ -92,7 +92,7 @@ struct Bands {
   /*! \brief Those of one group. */
   size_t channels, filters;
   /*! \brief The weights of a channel at one depth, and all of a filter. */
-  size_t taps = y.taps.size() * x.taps.size(), rows = channels * z.taps.size() * taps;
+  size_t taps = y.taps.size() * x.taps.size(), filter_size = channels * z.taps.size() * taps;
   /*! \brief From one line of a band to the next. */
   ptrdiff_t pitch = x.Pitch();
   /*! \brief The planes of a channel, with those for each tap along the depth. */

@@ -106,8 +106,8 @@ void StoreRow(const Bands& b, const Band& band, const float* row, float bias, bo
 
 /*! \brief Slides over some channels of all bands, with `at_once` filters at a time. */
 template <size_t at_once>
-void Slide(const Bands& b, const Range& channels, const float* data, const float* weight,
-           const float* bias, bool add, float* out, float* space) {
+void SlideOverChannels(const Bands& b, const Range& channels, const float* data,
+                       const float* weight, const float* bias, bool add, float* out, float* space) {
   const size_t blocks = DivideUp(b.filters, at_once), threads = kestro::MaxThreads();
   // Where bands are few, several tasks share the filters of each. A thread may then have to copy
   // the band for each of them, which takes as long as some dozen weights for each cell.
@@ -134,13 +134,14 @@ void Slide(const Bands& b, const Range& channels, const float* data, const float
     block.runs_end = block.runs + channels.size() * band.taps.size() * b.taps;
     const size_t group_filter = band.group % b.groups * b.filters;
     float* const targets = out + b.Target(band);
-    const float* const weights = weight + group_filter * b.rows + b.FirstWeight(band, channels);
+    const float* const weights =
+        weight + group_filter * b.filter_size + b.FirstWeight(band, channels);
     for (size_t i = some.begin; i < some.end; ++i) {
       const size_t filter = i * at_once, count = std::min(at_once, b.filters - filter);
       for (size_t f = 0; f < at_once; ++f) {
         // The last filter fills up its block.
         const size_t own = filter + std::min(f, count - 1);
-        block.weights[f] = weights + own * b.rows;
+        block.weights[f] = weights + own * b.filter_size;
         block.targets[f] = targets + own * b.ResultsSize();
       }
       block.template Compute<at_once == 1 ? 8 : 3>();
@@ -152,9 +153,9 @@ void Slide(const Bands& b, const Range& channels, const float* data, const float
   });
 }
 
-void Slide(const Bands& b, const float* data, const float* weight, const float* bias, bool add,
-           float* out, float* space) {
-  const auto slide = FiltersAtOnce(b) == 1 ? Slide<1> : Slide<kFilters>;
+void SlideOverBands(const Bands& b, const float* data, const float* weight, const float* bias,
+                    bool add, float* out, float* space) {
+  const auto slide = FiltersAtOnce(b) == 1 ? SlideOverChannels<1> : SlideOverChannels<kFilters>;
   // Channels that don't fit into the cache take turns.
   for (size_t begin = 0; begin < b.channels; begin += b.chunk) {
     const Range channels = {begin, std::min(begin + b.chunk, b.channels)};
@@ -167,7 +168,7 @@ void TurnWeights(const ConvolutionSizes& s, const Bands& b, const float* weight,
   const size_t height = s.axes[1].kernel, width = s.axes[2].kernel;
   kestro::ParallelForMeasured(s.channels, 8, [&](size_t begin, size_t end) {
     for (size_t c = begin; c < end; ++c) {
-      float* to = turned + c * b.rows;
+      float* to = turned + c * b.filter_size;
       for (size_t f = 0; f < b.channels; ++f) {
         const float* const from =
             weight + ((c / b.filters * b.channels + f) * b.filters + c % b.filters) * s.taps();
@@ -188,9 +189,9 @@ void Slide(const ConvolutionSizes& s, bool backward, const float* from, const fl
   const size_t threads = kestro::MaxThreads();
   for (const Bands& b : Passes(s, backward, threads)) {
     const size_t size = threads * b.Space(kFilters);
-    float* const space = AlignedSpace(resource, size + (backward ? s.channels * b.rows : 0));
+    float* const space = AlignedSpace(resource, size + (backward ? s.channels * b.filter_size : 0));
     if (backward) TurnWeights(s, b, weight, space + size);
-    Slide(b, from, backward ? space + size : weight, bias, add, to, space);
+    SlideOverBands(b, from, backward ? space + size : weight, bias, add, to, space);
   }
 }
 

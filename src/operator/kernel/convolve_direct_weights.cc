@@ -75,7 +75,8 @@ void AddBand(const Bands& b, const Band& band, const float* copy, const Weighted
     }
     for (size_t i = 0; i < count; i += kRuns) {
       AddProducts<at_once, kRuns>(rows, row_size, filters, copy, runs + i,
-                                  std::min(kRuns, count - i), sums + filter * b.rows, b.rows);
+                                  std::min(kRuns, count - i), sums + filter * b.filter_size,
+                                  b.filter_size);
     }
   }
 }
@@ -93,7 +94,7 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
 
   // Each part of the bands has sums of its own, which together take no more room than the data. The
   // parts don't depend on the threads.
-  const size_t size = sizes.filters * b.rows, taps = b.rows / b.channels;
+  const size_t size = sizes.filters * b.filter_size, channel_size = b.filter_size / b.channels;
   const size_t bands_of_image = b.z.out * b.count, all_bands = b.images * bands_of_image;
   const size_t parts =
       std::clamp<size_t>(sizes.images * sizes.channels * sizes.plane() / size, 1, all_bands);
@@ -111,10 +112,12 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
     const Range channels = Cut{b.channels, shares}.TakeFrom(&task);
     const size_t group = task % b.groups, part = task / b.groups;
     float* const copy = all_space + slot * space_size;
-    float* const sums = all_sums + part * size + group * b.filters * b.rows;
+    float* const sums = all_sums + part * size + group * b.filters * b.filter_size;
     const auto for_each_filter = [&](auto&& body) {
-      for (size_t f = 0; f < b.filters; ++f)
-        body(sums + f * b.rows + channels.begin * taps, sums + f * b.rows + channels.end * taps);
+      for (size_t f = 0; f < b.filters; ++f) {
+        float* const filter = sums + f * b.filter_size;
+        body(filter + channels.begin * channel_size, filter + channels.end * channel_size);
+      }
     };
     for_each_filter([](float* from, float* to) { std::fill(from, to, 0.f); });
     const Range some = Cut{all_bands, parts}[part];
