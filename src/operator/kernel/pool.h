@@ -113,12 +113,12 @@ class Windows {
     const int64_t inner_end = std::clamp(inner_end_, inner_begin, strip.end);
     const int64_t front = depth_.Begin(strip.d), back = depth_.End(strip.d);
     const int64_t top = height_.Begin(strip.h), bottom = height_.End(strip.h);
-    for (int64_t i = front; i < back; ++i) {
-      const int64_t layer = (order == kForwards ? i : front + back - 1 - i) * height_.size;
+    for (int64_t d = front; d < back; ++d) {
+      const int64_t layer = (order == kForwards ? d : front + back - 1 - d) * height_.size;
       const auto visit_alone = [&](int64_t w, int64_t end) {
         for (; w < end; ++w) {
-          for (int64_t i = top; i < bottom; ++i) {
-            const int64_t y = order == kForwards ? i : top + bottom - 1 - i;
+          for (int64_t h = top; h < bottom; ++h) {
+            const int64_t y = order == kForwards ? h : top + bottom - 1 - h;
             const int64_t row = (layer + y) * width_.size;
             const int64_t begin = width_.Begin(w);
             visit(w - strip.begin, row + begin, width_.End(w) - begin);
