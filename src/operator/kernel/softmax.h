@@ -9,17 +9,11 @@
 namespace quorvel {
 namespace op {
 
-/*! \brief A shape as (before, axis, behind). */
-inline TShape AroundAxis(const TShape& shape, uint32_t axis) {
-  return {vexil::ToDimension(shape.ProdShape(0, axis)), shape[axis],
-          vexil::ToDimension(shape.ProdShape(axis + 1, shape.ndim()))};
-}
-
 /*! \brief `Result` is one of those of vexil::Softmax. */
 template <typename Result, typename T>
 void SoftmaxForward(uint32_t axis, const TBlob& data, OpReqType req, const TBlob& out) {
   if (req == kNullOp) return;
-  const vexil::Shape<3> shape = AroundAxis(data.shape_, axis).get<3>();
+  const vexil::Shape<3> shape = data.shape_.FlatTo3D(axis, axis);
   vexil::Softmax<Result>(out.get_with_shape<vexil::cpu, 3, T>(shape),
                          data.get_with_shape<vexil::cpu, 3, T>(shape), req == kAddTo);
 }
@@ -45,7 +39,7 @@ template <typename OP, typename T>
 void SoftmaxBackward(uint32_t axis, const Resource& workspace, const TBlob& out_grad,
                      const TBlob& out, OpReqType req, const TBlob& in_grad) {
   if (req == kNullOp) return;
-  const TShape shape = AroundAxis(in_grad.shape_, axis), lines = {shape[0], 1, shape[2]};
+  const TShape shape = in_grad.shape_.FlatTo3D(axis, axis), lines = {shape[0], 1, shape[2]};
   const size_t size = shape.Size();
   const T *const grad = Elements<T>(out_grad, size), *const y = Elements<T>(out, size);
   T* const sums = workspace.get_space<T>(lines.Size());
