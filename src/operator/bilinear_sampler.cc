@@ -45,7 +45,7 @@ class BilinearSamplerProp : public SamplingProperty<BilinearSamplerProp, Bilinea
     if (lshape.ndim() == 0) return false;
     CHECK_EQ(lshape.ndim(), 4U) << "Sampler grid should be 4D in batch-2-y-x";
     if (dshape[0] != 0 && lshape[0] != 0) {
-      CHECK_EQ(dshape[0], lshape[0]);
+      CHECK_EQ(dshape[0], lshape[0]) << "each image needs a grid";
     }
     if (lshape[1] == 0) return false;
     CHECK_EQ(lshape[1], 2U) << "incorrect grid shape[1], should be 2";
@@ -63,7 +63,7 @@ class BilinearSamplerProp : public SamplingProperty<BilinearSamplerProp, Bilinea
   Operator* Make(const Shapes& in_shape, int dtype) const {
     // By now an extent of 0 is a size.
     const TShape &dshape = in_shape[kData], &lshape = in_shape[kGrid];
-    CHECK_EQ(dshape[0], lshape[0]);
+    CHECK_EQ(dshape[0], lshape[0]) << "each image needs a grid";
     CHECK_GT(lshape[2], 0U) << "incorrect grid_shape: " << lshape[2];
     CHECK_GT(lshape[3], 0U) << "incorrect grid_shape: " << lshape[3];
     return vexil::RealTypeFlagSwitch(

@@ -270,7 +270,7 @@ class CorrelationProp : public Float32OfAnyShape<LayerProperty<CorrelationProp, 
     CHECK_EQ(dshape1.ndim(), 4U) << "data should be a 4D tensor";
     CHECK_EQ(dshape2.ndim(), 4U) << "data should be a 4D tensor";
     CHECK_EQ(param_.kernel_size % 2, 1U) << "kernel size for Correlation must be an odd number";
-    CHECK_GT(param_.stride2, 0U);
+    CHECK_GT(param_.stride2, 0U) << "stride2 must not be 0";
     AssignShape(in_shape, kData2, dshape1);
     if (dshape1[2] == 0 || dshape1[3] == 0) return false;
 

@@ -107,7 +107,7 @@ void PrepareOutput(const Kind& kind, const std::vector<NDArray>& in, const EnvAr
   }
   const TShape dshape = kind.shape ? kind.shape(shapes, env) : shapes[0];
   if (in.empty()) {
-    CHECK(!out->is_none());
+    CHECK(!out->is_none()) << "an operator without inputs needs an output";
   } else {
     const NDArray& src = in[0];
     CheckOperands(src, in.back());

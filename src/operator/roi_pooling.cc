@@ -115,8 +115,8 @@ class ROIPoolingOp : public Operator {
     const T* const regions = rois.dptr<T>();
     for (size_t i = 0; i < rois.Size(); i += kRegionSize) {
       const double roi_batch_ind = std::trunc(static_cast<double>(regions[i]));
-      CHECK_GE(roi_batch_ind, 0);
-      CHECK_LT(roi_batch_ind, batch_size);
+      CHECK(roi_batch_ind >= 0 && roi_batch_ind < batch_size)
+          << "a region lies on image " << roi_batch_ind << " of a batch of " << batch_size;
     }
   }
 
@@ -208,7 +208,7 @@ class ROIPoolingProp : public LayerProperty<ROIPoolingProp, ROIPoolingParam> {
     CHECK_EQ(dshape.ndim(), 4U) << "data should be a 4D tensor";
     CHECK_EQ(bshape.ndim(), 2U) << "bbox should be a 2D tensor of shape [batch, 5]";
     if (bshape[1] == 0) return false;
-    CHECK_EQ(bshape[1], 5U) << "bbox should be a 2D tensor of shape [batch, 5]";
+    CHECK_EQ(bshape[1], kRegionSize) << "bbox should be a 2D tensor of shape [batch, 5]";
     out_shape->assign(2, {bshape[0], dshape[1], param_.pooled_size[0], param_.pooled_size[1]});
     return true;
   }

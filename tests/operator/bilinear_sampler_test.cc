@@ -34,7 +34,7 @@ TEST(BilinearSampler, RefusesGridsThatDoNotFit) {
     return OperatorCase{"BilinearSampler", "", {"(2,1,2,2)", grid}, Fails(error)};
   };
   CheckOperators<float>({
-      row("(3,2,2,2)", "dshape[0] == lshape[0]"),
+      row("(3,2,2,2)", "each image needs a grid"),
       row("(2,3,2,2)", "incorrect grid shape[1], should be 2"),
       row("(2,2,4)", "Sampler grid should be 4D"),
       row("float64 (2,2,2,2)", "Non-uniform data type in BilinearSampler"),
@@ -44,7 +44,7 @@ TEST(BilinearSampler, RefusesGridsThatDoNotFit) {
 TEST(BilinearSampler, TakesItsTypeFromAnyInput) {
   const std::unique_ptr<quorvel::OperatorProperty> layer(
       quorvel::OperatorProperty::Create("BilinearSampler"));
-  std::vector<int> in = {-1, -1}, out, aux;
+  quorvel::Types in = {-1, -1}, out, aux;
   EXPECT_ERROR(layer->InferType(&in, &out, &aux), "Not enough information to infer type");
   in = {-1, vexil::kFloat64};
   layer->InferType(&in, &out, &aux);

@@ -48,7 +48,7 @@ TEST(Correlation, RefusesWindowsThatLeaveTheImages) {
   CheckOperators<float>({
       row("kernel_size=2", "(1,1,4,5)", "must be an odd number"),
       row("kernel_size=0", "(1,1,4,5)", "must be an odd number"),
-      row("stride2=0", "(1,1,4,5)", "stride2 > 0"),
+      row("stride2=0", "(1,1,4,5)", "stride2 must not be 0"),
       row("stride1=0", "(1,1,4,5)", "don't fit in blob"),
       row("max_displacement=2", "(1,1,4,5)", "don't fit in blob"),
       row("pad_size=2147483648", "(1,1,4,5)", "too many"),

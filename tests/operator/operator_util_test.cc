@@ -149,7 +149,7 @@ TEST(SimpleOp, IsAnArrayFunction) {
   EXPECT_FAILS(Call("_simple_exp", {none}, y), "an operand is not initialized");
   EXPECT_FAILS(Call("_simple_minus", {x, longer}, y), "operands shape mismatch");
   EXPECT_FAILS(Call("_simple_minus", {x, doubles}, y), "operands type mismatch");
-  EXPECT_FAILS(Call("_simple_source", {}, none, {{"length", "2"}}), "!out->is_none()");
+  EXPECT_FAILS(Call("_simple_source", {}, none, {{"length", "2"}}), "needs an output");
   EXPECT_FAILS(Call("_simple_gpu", {x}, y), "Function _simple_gpunot registered for device 1");
 }
 

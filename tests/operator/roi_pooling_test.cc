@@ -38,17 +38,16 @@ TEST(ROIPooling, RefusesRegionsOfOtherImages) {
     return OperatorCase{
         "ROIPooling", "pooled_size=(1,1) spatial_scale=1", {"(2,1,2,2)", rois}, Fails(error)};
   };
-  CheckOperators({row("(1,5) 2 0 0 1 1", "roi_batch_ind < batch_size"),
-                  row("(1,5) -1 0 0 1 1", "roi_batch_ind >= 0"),
-                  row("(1,5) nan 0 0 1 1", "roi_batch_ind >= 0"),
-                  row("(1,5) 1e9 0 0 1 1", "roi_batch_ind < batch_size"),
+  CheckOperators({row("(1,5) 2 0 0 1 1", "on image 2 of a batch of 2"),
+                  row("(1,5) -1 0 0 1 1", "on image -1"), row("(1,5) nan 0 0 1 1", "on image nan"),
+                  row("(1,5) 1e9 0 0 1 1", "of a batch of 2"),
                   row("(1,4) 0 0 0 1", "bbox should be a 2D tensor of shape [batch, 5]")});
 }
 
 namespace {
 
 const Params kParams = {{"pooled_size", "(1,1)"}, {"spatial_scale", "1"}};
-constexpr const char* kError = "roi_batch_ind < batch_size";
+constexpr const char* kError = "a region lies on image";
 
 }  // namespace
 
