@@ -194,8 +194,8 @@ class CustomOp : public Operator {
     pass.Add(QV_TAG_OUTPUT, out_data);
     pass.Add(QV_TAG_AUX_STATE, aux_states);
     const std::vector<int> reqs(req.begin(), req.end());
-    Start(std::move(pass), [op_info_ = op_info_.get(), reqs, ctx](auto& ptrs, auto& tags) {
-      CALL_BINDING(op_info_, forward, ptrs.size(), ptrs.data(), tags.data(), reqs.data(),
+    Start(std::move(pass), [table = op_info_.get(), reqs, ctx](auto& ptrs, auto& tags) {
+      CALL_BINDING(table, forward, ptrs.size(), ptrs.data(), tags.data(), reqs.data(),
                    ctx.is_train);
     });
   }
@@ -210,8 +210,8 @@ class CustomOp : public Operator {
     pass.Add(QV_TAG_AUX_STATE, aux_states);
     pass.Add(QV_TAG_OUTPUT_GRAD, out_grad);
     const std::vector<int> reqs(req.begin(), req.end());
-    Start(std::move(pass), [op_info_ = op_info_.get(), reqs](auto& ptrs, auto& tags) {
-      CALL_BINDING(op_info_, backward, ptrs.size(), ptrs.data(), tags.data(), reqs.data(), true);
+    Start(std::move(pass), [table = op_info_.get(), reqs](auto& ptrs, auto& tags) {
+      CALL_BINDING(table, backward, ptrs.size(), ptrs.data(), tags.data(), reqs.data(), true);
     });
   }
 
@@ -297,11 +297,11 @@ class CustomOpProp : public OperatorProperty {
   Operator* CreateOperator(Context ctx) const override { LOG(FATAL) << "Not Implemented."; }
   Operator* CreateOperatorEx(Context ctx, Shapes* in_shape, Types* in_type) const override {
     auto [shapes, ndims] = ShapeList(in_shape);
-    const std::string str_ctx = ctx.dev_mask() == vexil::cpu::kDevMask ? "cpu" : "gpu";
+    const char* const device = ctx.dev_mask() == vexil::cpu::kDevMask ? "cpu" : "gpu";
     auto empty = std::make_unique<CustomOpInfo>();
     CustomOpInfo* const op_info = empty.get();
-    CALL_BINDING(info_, create_operator, str_ctx.c_str(), shapes.size(), shapes.data(),
-                 ndims.data(), in_type->data(), op_info);
+    CALL_BINDING(info_, create_operator, device, shapes.size(), shapes.data(), ndims.data(),
+                 in_type->data(), op_info);
     Filled<CustomOpInfo> filled(empty.release());
     PrepareCallbacks(ctx);
     return new CustomOp(std::move(filled));
