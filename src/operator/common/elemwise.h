@@ -30,6 +30,7 @@ namespace op {
  * \brief Defines a functor of an element x of type T by an expression.
  *
  * What it yields is converted to T. The functions of vexil::math compute in vexil::Real<T>.
+ * Without the parentheses of (x * x), clang-format would take x for the type of a pointer.
  */
 #define UNARY_FUNCTOR(Name, ...) \
   struct Name {                  \
