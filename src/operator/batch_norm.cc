@@ -128,8 +128,7 @@ class BatchNormProp : public NormalizationProperty<BatchNormProp, BatchNormParam
     const int dtype = in_type->at(kData);
     CHECK_NE(dtype, -1) << "First input must have specified type";
     const int dtype_param = dtype == vexil::kFloat16 ? vexil::kFloat32 : dtype;
-    const auto complete = [&](std::vector<int>* types, size_t i,
-                              const std::vector<std::string>& names) {
+    const auto complete = [&](Types* types, size_t i, const std::vector<std::string>& names) {
       for (; i < types->size(); ++i) {
         int& type = (*types)[i];
         if (type == -1) type = dtype_param;

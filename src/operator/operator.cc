@@ -12,7 +12,7 @@ void Operator::Backward(const OpContext& ctx, const Blobs& out_grad, const Blobs
 
 bool OperatorProperty::InferType(Types* in_type, Types* out_type, Types* aux_type) const {
   CHECK_LE(in_type->size(), ListArguments().size());
-  for (const std::vector<int>* types : {in_type, aux_type}) {
+  for (const Types* types : {in_type, aux_type}) {
     for (int type : *types) {
       CHECK(type == vexil::default_type_flag || type == -1)
           << "Unsupported data type " << type << ", only float32 is supported";
@@ -25,7 +25,7 @@ bool OperatorProperty::InferType(Types* in_type, Types* out_type, Types* aux_typ
 }
 
 Operator* OperatorProperty::CreateOperatorEx(Context ctx, Shapes* in_shape, Types* in_type) const {
-  std::vector<int> out_type(ListOutputs().size()), aux_type(ListAuxiliaryStates().size());
+  Types out_type(ListOutputs().size()), aux_type(ListAuxiliaryStates().size());
   Shapes out_shape(out_type.size()), aux_shape(aux_type.size());
   CHECK(InferType(in_type, &out_type, &aux_type));
   CHECK(InferShape(in_shape, &out_shape, &aux_shape));

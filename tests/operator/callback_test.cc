@@ -469,7 +469,7 @@ TEST(CustomCallbacks, ReleaseOnlyTheTablesThatWereFilled) {
   std::unique_ptr<OperatorProperty> prop(OperatorProperty::Create("Custom"));
   prop->Init({{"op_type", "product"}});
   Shapes shapes(2, TShape{1});
-  std::vector<int> types(2);
+  Types types(2);
   EXPECT_ERROR(prop->CreateOperatorEx({Context::kGPU, 0}, &shapes, &types), "GPU is not enabled");
   prop.reset(prop->Copy());
   EXPECT_EQ(binding.tables, 1);

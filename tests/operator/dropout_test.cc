@@ -27,7 +27,7 @@ TEST(Dropout, ScalesWhatItKeepsInTraining) {
   const std::unique_ptr<OperatorProperty> layer(OperatorProperty::Create("Dropout"));
   layer->Init({{"p", "0.25"}});
   Shapes shapes = {{4000}};
-  std::vector<int> types = {vexil::kFloat64};
+  Types types = {vexil::kFloat64};
   const std::unique_ptr<Operator> dropout(layer->CreateOperatorEx({}, &shapes, &types));
   std::vector<double> data(4000, 3), out(4000), mask(4000);
   const auto blob = [&](std::vector<double>& elements) {

@@ -32,21 +32,21 @@ class PlainProp : public OperatorProperty {
 
 TEST(OperatorProperty, ComputesFloat32ByDefault) {
   const PlainProp layer;
-  for (const std::vector<int>& given : {std::vector<int>{}, {-1}, {0}}) {
-    std::vector<int> in = given, out, aux;
+  for (const Types& given : {Types{}, {-1}, {0}}) {
+    Types in = given, out, aux;
     EXPECT_TRUE(layer.InferType(&in, &out, &aux));
     EXPECT_THAT(in, ElementsAre(0));
     EXPECT_THAT(out, ElementsAre(0));
     EXPECT_THAT(aux, IsEmpty());
   }
-  std::vector<int> out, aux, float64 = {1}, two = {0, 0};
+  Types out, aux, float64 = {1}, two = {0, 0};
   EXPECT_ERROR(layer.InferType(&float64, &out, &aux), "Unsupported data type 1, only float32");
   EXPECT_ERROR(layer.InferType(&two, &out, &aux), "(2 vs. 1)");
 }
 
 TEST(OperatorProperty, MakesNoOperatorForUnknownShapes) {
   Shapes shape = {{2}}, unknown(1);
-  std::vector<int> type = {-1};
+  Types type = {-1};
   const std::unique_ptr<Operator> op(PlainProp().CreateOperatorEx(Context(), &shape, &type));
   EXPECT_ERROR(op->Backward({}, {}, {}, {}, {}, {}, {}), "Backward is not implemented");
   EXPECT_ERROR(PlainProp().CreateOperatorEx(Context(), &unknown, &type), "InferShape");
@@ -96,7 +96,7 @@ TEST(Operator, RefusesAGradientInPlaceOfWhatItStillReads) {
        "doesn't support kWriteInplace"},
   };
   for (auto c : cases) {
-    std::vector<int> types = {0, 0};
+    Types types = {0, 0};
     const std::unique_ptr<Operator> op(
         MakeLayer(c.name, c.params)->CreateOperatorEx({}, &c.in, &types));
     const Blobs blobs(2);

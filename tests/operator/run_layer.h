@@ -26,7 +26,7 @@ class RunLayer {
       in_shape_.emplace_back(input.shape.begin(), input.shape.end());
       inputs_.push_back(Blob(in_shape_.back(), {input.data.begin(), input.data.end()}));
     }
-    std::vector<int> types(inputs.size(), vexil::kFloat32);
+    quorvel::Types types(inputs.size(), vexil::kFloat32);
     quorvel::Shapes aux_shape;
     layer_->InferShape(&in_shape_, &out_shape_, &aux_shape);
     operator_.reset(layer_->CreateOperatorEx({}, &in_shape_, &types));

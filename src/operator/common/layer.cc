@@ -37,8 +37,8 @@ void CheckLayerDevice(Context ctx) {
 }
 
 void CompleteInputs(const OperatorProperty& layer, Context ctx, Shapes* in_shape, Types* in_type) {
-  std::vector<int> out_type(layer.ListOutputs().size(), -1);
-  std::vector<int> aux_type(layer.ListAuxiliaryStates().size(), -1);
+  Types out_type(layer.ListOutputs().size(), -1);
+  Types aux_type(layer.ListAuxiliaryStates().size(), -1);
   Shapes out_shape(out_type.size()), aux_shape(aux_type.size());
   CHECK(layer.InferType(in_type, &out_type, &aux_type));
   CHECK(layer.InferShape(in_shape, &out_shape, &aux_shape))

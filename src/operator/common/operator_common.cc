@@ -72,7 +72,7 @@ void AssignShape(Shapes* shapes, size_t index, const TShape& inferred) {
   throw InferShapeError(os.str(), static_cast<int>(index));
 }
 
-void AssignType(std::vector<int>* types, size_t index, int inferred) {
+void AssignType(Types* types, size_t index, int inferred) {
   if (type_assign(&(*types)[index], inferred)) return;
   std::ostringstream os;
   os << "Type inconsistent, Provided=" << (*types)[index] << ", inferred type=" << inferred;
@@ -106,7 +106,7 @@ bool SameShape(const zorbel::NodeAttrs& attrs, Shapes* in, Shapes* out) {
   return !shape_is_none(ElemwiseAttr<TShape, shape_assign>(attrs, in, out, TShape()));
 }
 
-bool SameType(const zorbel::NodeAttrs& attrs, std::vector<int>* in, std::vector<int>* out) {
+bool SameType(const zorbel::NodeAttrs& attrs, Types* in, Types* out) {
   return !type_is_none(ElemwiseAttr<int, assign_type>(attrs, in, out, -1));
 }
 

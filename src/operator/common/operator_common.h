@@ -74,12 +74,12 @@ bool MergeShape(TShape* target, const TShape& source);
 /*! \brief shape_assign to entry `index` of a list; a contradiction is an InferShapeError. */
 void AssignShape(Shapes* shapes, size_t index, const TShape& inferred);
 /*! \brief type_assign to entry `index` of a list; a contradiction is an InferTypeError. */
-void AssignType(std::vector<int>* types, size_t index, int inferred);
+void AssignType(Types* types, size_t index, int inferred);
 
 /*! \brief Gives all inputs and outputs one shape; false while it is not fully known. */
 bool SameShape(const zorbel::NodeAttrs& attrs, Shapes* in, Shapes* out);
 /*! \brief Gives all inputs and outputs one element type; false while it is not known. */
-bool SameType(const zorbel::NodeAttrs& attrs, std::vector<int>* in, std::vector<int>* out);
+bool SameType(const zorbel::NodeAttrs& attrs, Types* in, Types* out);
 
 /*! \brief "FInferShape" of operators whose inputs and outputs have one shape. */
 template <int n_in, int n_out>
@@ -91,8 +91,7 @@ bool ElemwiseShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out
 
 /*! \brief "FInferType" of operators whose inputs and outputs have one element type. */
 template <int n_in, int n_out>
-bool ElemwiseType(const zorbel::NodeAttrs& attrs, std::vector<int>* in_attrs,
-                  std::vector<int>* out_attrs) {
+bool ElemwiseType(const zorbel::NodeAttrs& attrs, Types* in_attrs, Types* out_attrs) {
   CHECK_EQ(in_attrs->size(), static_cast<size_t>(n_in)) << " in operator " << attrs.name;
   CHECK_EQ(out_attrs->size(), static_cast<size_t>(n_out)) << " in operator " << attrs.name;
   return SameType(attrs, in_attrs, out_attrs);

@@ -36,7 +36,7 @@ TEST(ElemwiseShape, NamesTheInputThatDoesNotFit) {
   Shapes in = {{2, 3}, {2, 4}}, out(1);
   EXPECT_ERROR((ElemwiseShape<2, 1>(Named("sum"), &in, &out)),
                "Incompatible attr in node sum at 1-th input: expected (2,3), got (2,4)");
-  std::vector<int> in_type = {0}, out_type = {1};
+  Types in_type = {0}, out_type = {1};
   EXPECT_ERROR((ElemwiseType<1, 1>(Named("copy"), &in_type, &out_type)),
                "Incompatible attr in node copy at 0-th output: expected 0, got 1");
 }
