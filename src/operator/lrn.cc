@@ -1,7 +1,5 @@
 #include <vexil/image.h>
 
-#include <algorithm>
-
 #include "operator/common/elemwise.h"
 #include "operator/common/layer.h"
 

@@ -1,6 +1,5 @@
 #include <quorvel/operator.h>
 
-#include <cmath>
 #include <memory>
 
 #include "executor/bind.h"

@@ -9,7 +9,6 @@
 #pragma once
 
 #include <algorithm>
-#include <vector>
 
 #include "operator/common/operator_common.h"
 
@@ -69,13 +68,13 @@ void CompleteConvolution(Param* param) {
  */
 template <typename Param>
 TShape InferConvolutionInputs(const Param& param, Shapes* in_shape) {
-  const TShape dshp = in_shape->at(0);
+  const TShape data = in_shape->at(0);
   const uint32_t axes = param.kernel.ndim();
   constexpr const char* kAxes[] = {"x", "y-x", "depth-y-x"};
-  CHECK_EQ(dshp.ndim(), axes + 2) << "Input data should be " << axes + 2 << "D in batch-num_filter-"
+  CHECK_EQ(data.ndim(), axes + 2) << "Input data should be " << axes + 2 << "D in batch-num_filter-"
                                   << kAxes[axes - 1];
   const int layout = ChannelsFirst(axes);
-  const TShape dshape = ConvertLayout(dshp, *param.layout, layout);
+  const TShape dshape = ConvertLayout(data, *param.layout, layout);
   TShape weight(axes + 2);
   weight[0] = param.num_filter / param.num_group;
   weight[1] = dshape[1] / param.num_group;

@@ -265,7 +265,7 @@ class MultiBoxTargetProp
     CHECK_EQ(lshape.ndim(), 3U) << "Label should be [batch-num_labels-5] tensor";
     CHECK_GT(lshape[1], 0U) << "Padded label should > 0";
     if (lshape[2] == 0) return false;
-    CHECK_EQ(lshape[2], 5U) << "Label should be [batch-num_labels-5] tensor";
+    CHECK_EQ(lshape[2], kLabelSize) << "Label should be [batch-num_labels-5] tensor";
     CHECK_EQ(pshape.ndim(), 3U) << "Prediction: [nbatch-num_classes-num_anchors]";
     if (pshape[2] == 0) return false;
     CHECK_EQ(pshape[2], ashape[1]) << "Number of anchors mismatch";

@@ -1,8 +1,6 @@
 // Updates of weights: each makes one pass over its arrays.
-#include <vexil/map.h>
 #include <vexil/math.h>
 
-#include <cmath>
 #include <limits>
 #include <utility>
 

@@ -10,7 +10,6 @@
 namespace quorvel {
 namespace {
 
-using quorvel::Shapes;
 using testing::ElementsAre;
 using vexil::kFloat32;
 using vexil::kInt32;

@@ -1,6 +1,5 @@
 #include "operator/tensor/reduce.h"
 
-#include <cmath>
 #include <vector>
 
 #include "operator/check_operators.h"

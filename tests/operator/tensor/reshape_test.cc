@@ -31,7 +31,7 @@ TEST(Reshape, SplitsADimensionThatIsKnownLater) {
       quorvel::Apply("Reshape", {x}, "", {{"shape", "(-4,2,3,0)"}}).outputs[0],
       quorvel::Apply("elemwise_add", {x, zorbel::Symbol::CreateVariable("y")}).outputs[0]};
   graph = zorbel::pass::InferShape(graph, {{0, 4}, {6, 4}});
-  EXPECT_EQ(graph.GetAttr<std::vector<zorbel::TShape>>("shape")[1], zorbel::TShape({2, 3, 4}));
+  EXPECT_EQ(graph.GetAttr<quorvel::Shapes>("shape")[1], zorbel::TShape({2, 3, 4}));
 }
 
 TEST(Reshape, RefusesShapesThatDoNotFit) {
