@@ -103,9 +103,8 @@ class Unfolding : public ConvolutionSizes {
   const size_t positions = ConvolutionSizes::positions();
   const size_t group_channels = channels / groups;
   const size_t group_filters = filters / groups;
-  /*! \brief The rows of one group. */
-  const size_t rows = group_channels * taps();
-  const size_t columns = images * positions;
+  const size_t group_rows = group_channels * taps();
+  const size_t all_columns = images * positions;
 
   explicit Unfolding(const ConvolutionSizes& sizes) : ConvolutionSizes(JoinAxes(sizes)) {
     for (size_t i = 0; i < 3; ++i) {
@@ -351,7 +350,8 @@ template <typename T>
 Matrix<T> WeightsAt(const Unfolding& u, size_t group, const Range& filters, const Range& rows,
                     T* weight) {
   return {filters.size(), rows.size(),
-          weight + (group * u.group_filters + filters.begin) * u.rows + rows.begin, u.rows};
+          weight + (group * u.group_filters + filters.begin) * u.group_rows + rows.begin,
+          u.group_rows};
 }
 
 }  // namespace
@@ -375,14 +375,15 @@ void Convolve(const ConvolutionSizes& sizes, const T* data, const T* weight, con
   }
   const Unfolding u(sizes);
   // Each row that a task unfolds should meet many filters, so rather few rows than few filters.
-  const size_t row_tiles = std::max<size_t>(1, DivideUp(u.rows, kRows));
-  const Cut columns = CutForTasks(u.columns, row_tiles, kColumns / 4, kColumns);
+  const size_t row_tiles = std::max<size_t>(1, DivideUp(u.group_rows, kRows));
+  const Cut columns = CutForTasks(u.all_columns, row_tiles, kColumns / 4, kColumns);
   const Cut filters =
       CutForTasks(u.group_filters, row_tiles * columns.parts * u.groups, 64, kFilters);
   const size_t blocks = columns.parts * u.groups * filters.parts;
   const Cut tiles = {row_tiles, PartsOfSums(blocks, row_tiles)};
-  const Cut rows = {u.rows, row_tiles};
-  const size_t size = u.filters * u.columns, sums_size = tiles.parts == 1 ? 0 : tiles.parts * size;
+  const Cut rows = {u.group_rows, row_tiles};
+  const size_t size = u.filters * u.all_columns;
+  const size_t sums_size = tiles.parts == 1 ? 0 : tiles.parts * size;
   const size_t space_size = (kRows + filters.largest()) * columns.largest();
   T* const sums = resource.get_space<T>(kestro::MaxThreads() * space_size + sums_size);
 
@@ -480,9 +481,9 @@ void ConvolveWeightGradient(const ConvolutionSizes& sizes, const T* out_grad, co
     if (direct::ConvolveWeightGradient(sizes, out_grad, data, add, weight_grad, resource)) return;
   }
   const Unfolding u(sizes);
-  const Cut rows = {u.rows, DivideUp(u.rows, kRows)};
+  const Cut rows = {u.group_rows, DivideUp(u.group_rows, kRows)};
   const Cut filters = {u.group_filters, DivideUp(u.group_filters, kFilters)};
-  const Cut columns = CutForTasks(u.columns, 1, kColumns / 2, kColumns);
+  const Cut columns = CutForTasks(u.all_columns, 1, kColumns / 2, kColumns);
   const size_t blocks = rows.parts * u.groups * filters.parts;
   const Cut tiles = {columns.parts, PartsOfSums(blocks, columns.parts)};
   const size_t space_size = (kRows + kFilters) * columns.largest();
