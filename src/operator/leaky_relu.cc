@@ -55,7 +55,7 @@ class LeakyReLUOp : public Operator {
     switch (param_.act_type) {
       case kPReLU: {
         if (req[0] == kNullOp) return;
-        const TShape shape = WithChannels(data.shape_);
+        const TShape shape = data.shape_.FlatTo3D(1, 1);
         return vexil::Map<xelu>(
             req[0] == kAddTo, out.Size(), out.dptr<float>(), data.dptr<float>(),
             vexil::Broadcast(in_data[1].dptr<float>(), TShape{1, shape[1], 1}, shape));
@@ -82,7 +82,7 @@ class LeakyReLUOp : public Operator {
     const TBlob &grad = out_grad[0], &out = out_data[0], &data_grad = in_grad[0];
     switch (param_.act_type) {
       case kPReLU: {
-        const TShape shape = WithChannels(grad.shape_), channels = {1, shape[1], 1};
+        const TShape shape = grad.shape_.FlatTo3D(1, 1), channels = {1, shape[1], 1};
         // The data's gradient may take the memory of the output's, so it comes last.
         if (req[1] != kNullOp) {
           vexil::Reduce<vexil::red::sum, ChainRule<prelu_grad>>(
@@ -115,10 +115,6 @@ class LeakyReLUOp : public Operator {
   float FixedSlope() const {
     if (param_.act_type == kLeakyReLU) return param_.slope;
     return (param_.lower_bound + param_.upper_bound) * 0.5f;
-  }
-  /*! \brief The shape (samples, channels, elements of a channel). */
-  static TShape WithChannels(const TShape& shape) {
-    return {shape[0], shape[1], vexil::ToDimension(shape.ProdShape(2, shape.ndim()))};
   }
 
   const LeakyReLUParam param_;
