@@ -2,6 +2,7 @@
 #include <kestro/io.h>
 #include <kestro/iostream.h>
 #include <kestro/memory_io.h>
+#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 #include <unistd.h>
@@ -178,7 +179,12 @@ TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   first->Write("first", 5);
   second->Write("2nd", 3);
   EXPECT_EQ(ReadFile(path), "old");
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  const rlimit no_more = {0, files.rlim_max};
+  setrlimit(RLIMIT_NOFILE, &no_more);
   first->Flush();
+  setrlimit(RLIMIT_NOFILE, &files);
   EXPECT_EQ(ReadFile(path), "first");
   second->Flush();
   EXPECT_EQ(ReadFile(path), "2nd");

@@ -81,7 +81,8 @@ class FileStream : public SeekStream {
   void Flush() override {
     WritePending();
     // Some file systems tell only when a file is closed that it did not fit.
-    if (error_ == 0 && close(dup(fd_)) != 0) error_ = errno;
+    const int copy = dup(fd_);
+    if (error_ == 0 && copy != -1 && close(copy) != 0) error_ = errno;
     CHECK(error_ == 0) << "FileStream.Flush: the file is incomplete: " << Reason(error_);
   }
 
