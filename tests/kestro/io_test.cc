@@ -7,6 +7,8 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <csignal>
 #include <cstdint>
 #include <filesystem>
 #include <iterator>
@@ -154,6 +156,27 @@ TEST(FileStream, IsLeftAloneByTheExitOfAForkedProcess) {
   }
   out->Flush();
   EXPECT_EQ(ReadFile(dir / "copy"), text);
+}
+
+TEST(FileStream, GoesOnAfterASignal) {
+  int ends[2];
+  ASSERT_EQ(pipe(ends), 0);
+  struct sigaction action = {}, old;
+  action.sa_handler = [](int) {};  // Without SA_RESTART, as interpreters install theirs.
+  sigaction(SIGUSR1, &action, &old);
+  std::thread writer([&, reader = pthread_self()] {
+    for (int i = 0; i < 20; ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
+      pthread_kill(reader, SIGUSR1);
+    }
+    EXPECT_EQ(write(ends[1], "abc", 3), 3);
+  });
+  char text[3];
+  EXPECT_EQ(Stream::Create("/dev/fd/" + std::to_string(ends[0]), "r")->Read(text, 3), 3U);
+  writer.join();
+  sigaction(SIGUSR1, &old, nullptr);
+  close(ends[0]);
+  close(ends[1]);
 }
 
 /*! \brief Lets user 1234 read and write a file, or all new files of a folder. */

@@ -41,7 +41,7 @@ class FileStream : public SeekStream {
       const size_t missing = size - nread;
       const iovec places[] = {{static_cast<char*>(ptr) + nread, missing},
                               {buffer_.get(), kBufferSize}};
-      const ssize_t got = readv(fd_, places, 2);
+      const ssize_t got = TEMP_FAILURE_RETRY(readv(fd_, places, 2));
       CHECK(got != -1) << "FileStream.Read: " << Reason(errno);
       if (got == 0) break;
       nread += std::min<size_t>(got, missing);
@@ -95,7 +95,8 @@ class FileStream : public SeekStream {
   void WritePending() { WriteNow(buffer_.get(), std::exchange(pending_, 0)); }
   void WriteNow(const void* ptr, size_t size) {
     for (size_t done = 0; done < size && error_ == 0;) {
-      const ssize_t written = write(fd_, static_cast<const char*>(ptr) + done, size - done);
+      const ssize_t written =
+          TEMP_FAILURE_RETRY(write(fd_, static_cast<const char*>(ptr) + done, size - done));
       if (written == -1) {
         error_ = errno;
       } else {

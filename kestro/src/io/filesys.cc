@@ -81,7 +81,7 @@ class LocalFileSystem : public FileSystem {
     if (path.name == "stdout") return std::make_unique<StandardStream>(stdout);
     const int flags =
         mode == "r" ? O_RDONLY : O_WRONLY | O_CREAT | (mode == "a" ? O_APPEND : O_TRUNC);
-    const int fd = open(path.name.c_str(), flags, 0666);
+    const int fd = TEMP_FAILURE_RETRY(open(path.name.c_str(), flags, 0666));
     if (fd != -1) return std::make_unique<FileStream>(fd, path.str());
     CHECK(allow_null) << " LocalFileSystem: fail to open \"" << path.str()
                       << "\": " << std::strerror(errno);
