@@ -148,11 +148,11 @@ TEST(FileStream, IsLeftAloneByTheExitOfAForkedProcess) {
   std::string text;
   for (int i = 0; i < 100000; ++i) text += std::to_string(i);
   const std::unique_ptr<Stream> in = Stream::Create(dir.Write("text", text), "r");
-  const std::unique_ptr<Stream> out = Stream::Create(dir / "copy", "w");
+  std::unique_ptr<Stream> out = Stream::Create(dir / "copy", "w");
   std::string part(1000, ' ');
   while (const size_t size = in->Read(part.data(), part.size())) {
     out->Write(part.data(), size);
-    if (part[0] == '0') ExpectInFork([] {});
+    if (part[0] == '0') ExpectInFork([&] { out.reset(); });
   }
   out->Flush();
   EXPECT_EQ(ReadFile(dir / "copy"), text);

@@ -6,11 +6,13 @@
 
 #include <kestro/io.h>
 #include <kestro/logging.h>
+#include <kestro/process.h>
 #include <sys/uio.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <cstdint>
 #include <cstring>
 #include <memory>
 #include <string>
@@ -52,7 +54,7 @@ class FileStream : public SeekStream {
   }
 
   void Write(const void* ptr, size_t size) override {
-    if (pending_ + size > kBufferSize) WritePending();
+    if (generation_ != generation || pending_ + size > kBufferSize) WritePending();
     if (size > kBufferSize) {
       WriteNow(ptr, size);
     } else {
@@ -92,7 +94,11 @@ class FileStream : public SeekStream {
 
   std::string Reason(int error) const { return std::strerror(error) + (" (" + name_ + ')'); }
 
-  void WritePending() { WriteNow(buffer_.get(), std::exchange(pending_, 0)); }
+  void WritePending() {
+    const size_t size = std::exchange(pending_, 0);
+    // What a forked process finds here, its parent writes.
+    if (std::exchange(generation_, generation) == generation) WriteNow(buffer_.get(), size);
+  }
   void WriteNow(const void* ptr, size_t size) {
     for (size_t done = 0; done < size && error_ == 0;) {
       const ssize_t written =
@@ -112,6 +118,8 @@ class FileStream : public SeekStream {
   size_t end_ = 0, next_ = 0;
   /*! \brief Bytes of the buffer that are to be written. */
   size_t pending_ = 0;
+  /*! \brief The process that has put them there. */
+  uint32_t generation_ = generation;
   /*! \brief Why something could not be written. */
   int error_ = 0;
 };
