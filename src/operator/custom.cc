@@ -103,7 +103,7 @@ class Crew {
   }
 
   void ServeFirst(std::unique_lock<std::mutex>* lock) {
-    const std::unique_ptr<Tasks> tasks(line_.front());
+    Tasks* const tasks = line_.front();
     line_.pop_front();
     latest_ = Clock::now();
     --free_;
@@ -128,6 +128,8 @@ class Crew {
       task = {};
       lock->lock();
     }
+    // Not before: where a callback has ended this thread, the operator may still post something.
+    const std::unique_ptr<Tasks> ended(tasks);
     --working_;
     ++free_;
     lock->unlock();
