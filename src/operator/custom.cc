@@ -6,9 +6,10 @@
 #include <kestro/process.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
-#include <list>
+#include <deque>
 #include <memory>
 #include <mutex>
 #include <queue>
@@ -64,13 +65,16 @@ class Crew {
   static constexpr size_t kAtOnce = 32;
 
   void Enlist(Tasks* tasks) {
-    // A free thread for each in the line: another operator may keep the one that it gets for good.
-    if (free_ > line_.size()) {
-      called_.notify_one();
+    const auto is_nested = [](const Tasks* other) { return other->nested; };
+    const auto place =
+        tasks->nested ? std::find_if_not(line_.begin(), line_.end(), is_nested) : line_.end();
+    // Each one before it takes a free thread, which it may keep for good.
+    if (free_ > static_cast<size_t>(place - line_.begin())) {
+      CallOne();
     } else if (free_ == 0 || free_ + working_ < kAtOnce || tasks->nested) {
       StartThread();
     }
-    line_.insert(tasks->nested ? line_.begin() : line_.end(), tasks);
+    line_.insert(place, tasks);
     if (tasks->begun != 0) {
       // The thread that served it before the process was forked may have been changing these.
       new (&tasks->queue) std::queue<engine::Function<>>;
@@ -86,20 +90,34 @@ class Crew {
 
   void Work() {
     std::unique_lock<std::mutex> lock(mutex_);
-    // One always stays, which also continues the random numbers of the calls before.
-    while (free_ == 1 || !line_.empty()) {
-      const Clock::time_point next = latest_ + std::chrono::milliseconds(100);
+    while (true) {
+      const Clock::time_point now = Clock::now(), next = latest_ + std::chrono::milliseconds(100);
       if (line_.empty()) {
-        called_.wait(lock);
-      } else if (working_ < kAtOnce || line_.front()->nested || Clock::now() >= next) {
+        // One always stays, and the others for a while: calls often come in bursts, and to start a
+        // thread takes longer than most of them.
+        WaitForCall(&lock, free_ == 1 ? Clock::time_point::max() : now + std::chrono::seconds(1));
+        if (line_.empty() && free_ > 1) break;
+      } else if (working_ < kAtOnce || line_.front()->nested || now >= next) {
         ServeFirst(&lock);
-      } else if (free_ == 1) {
-        called_.wait_until(lock, next);
       } else {
-        break;
+        WaitForCall(&lock, next);
       }
     }
     --free_;
+  }
+
+  void WaitForCall(std::unique_lock<std::mutex>* lock, Clock::time_point end) {
+    std::condition_variable called;
+    waiting_.push_back(&called);
+    called.wait_until(*lock, end);
+    waiting_.erase(std::remove(waiting_.begin(), waiting_.end(), &called), waiting_.end());
+  }
+
+  /*! \brief Wakes the thread that was at work last, which continues its random numbers. */
+  void CallOne() {
+    if (waiting_.empty()) return;
+    waiting_.back()->notify_one();
+    waiting_.pop_back();
   }
 
   void ServeFirst(std::unique_lock<std::mutex>* lock) {
@@ -108,7 +126,10 @@ class Crew {
     latest_ = Clock::now();
     --free_;
     ++working_;
-    if (free_ == 0 && !line_.empty()) {
+    // Another must look at what is left, or nothing more would begin every 100 ms.
+    if (!line_.empty() && free_ != 0) {
+      CallOne();
+    } else if (!line_.empty()) {
       try {
         StartThread();
       } catch (const std::system_error&) {  // Whoever is free next looks at the line.
@@ -117,7 +138,7 @@ class Crew {
     while (!tasks->queue.empty() || tasks->on_end.callback == nullptr) {
       if (tasks->queue.empty()) {
         --working_;
-        called_.notify_one();
+        if (!line_.empty()) CallOne();
         tasks->posted.wait(*lock, [&] { return !tasks->queue.empty(); });
         ++working_;
       }
@@ -138,8 +159,9 @@ class Crew {
   }
 
   std::mutex mutex_;
-  std::condition_variable called_;
-  std::list<Tasks*> line_;
+  /*! \brief Free threads that sleep, in the order in which they began to. */
+  std::vector<std::condition_variable*> waiting_;
+  std::deque<Tasks*> line_;
   /*! \brief Threads that run a task, and those without an operator. */
   size_t working_ = 0, free_ = 0;
   /*! \brief When the line last moved. */
