@@ -117,20 +117,25 @@ void Bands::Copy(const Band& band, const Range& some, const float* data, float* 
 }
 
 std::vector<std::vector<WeightedRun>> Bands::Runs() const {
+  // Those of one channel at one depth. All others are these, moved.
+  std::vector<WeightedRun> first;
+  for (const SlidingAxis::Tap& down : y.taps) {
+    for (const SlidingAxis::Tap& across : x.taps) {
+      const size_t plane = down.plane * x.planes.size() + across.plane;
+      const size_t begin =
+          plane * plane_size + (down.shift - y.Start()) * pitch + across.shift - x.Start();
+      first.push_back({uint32_t(first.size()), uint32_t(begin)});
+    }
+  }
   // No more taps than there are cells can meet the image.
   std::vector<std::vector<WeightedRun>> runs(std::min<size_t>(z.taps.size(), z.in) + 1);
   for (size_t depth_taps = 1; depth_taps < runs.size(); ++depth_taps) {
-    runs[depth_taps].reserve(chunk * depth_taps * taps);
+    runs[depth_taps].resize(chunk * depth_taps * taps);
+    WeightedRun* to = runs[depth_taps].data();
     for (size_t i = 0; i < chunk * depth_taps; ++i) {
-      uint32_t weight = (i / depth_taps * z.taps.size() + i % depth_taps) * taps;
-      for (const SlidingAxis::Tap& down : y.taps) {
-        for (const SlidingAxis::Tap& across : x.taps) {
-          const size_t plane = (i * y.planes.size() + down.plane) * x.planes.size() + across.plane;
-          const size_t begin =
-              plane * plane_size + (down.shift - y.Start()) * pitch + across.shift - x.Start();
-          runs[depth_taps].push_back({weight++, uint32_t(begin)});
-        }
-      }
+      const uint32_t weight = (i / depth_taps * z.taps.size() + i % depth_taps) * taps;
+      const uint32_t begin = i * y.planes.size() * x.planes.size() * plane_size;
+      for (const WeightedRun& run : first) *to++ = {run.weight + weight, run.begin + begin};
     }
   }
   return runs;
