@@ -6,7 +6,6 @@
 #include <kestro/process.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <deque>
@@ -61,20 +60,11 @@ class Crew {
   }
 
  private:
-  using Clock = std::chrono::steady_clock;
-  static constexpr size_t kAtOnce = 32;
+  static constexpr int kAtOnce = 32;
 
   void Enlist(Tasks* tasks) {
-    const auto is_nested = [](const Tasks* other) { return other->nested; };
-    const auto place =
-        tasks->nested ? std::find_if_not(line_.begin(), line_.end(), is_nested) : line_.end();
-    // Each one before it takes a free thread, which it may keep for good.
-    if (free_ > static_cast<size_t>(place - line_.begin())) {
-      CallOne();
-    } else if (free_ == 0 || free_ + working_ < kAtOnce || tasks->nested) {
-      StartThread();
-    }
-    line_.insert(place, tasks);
+    Call();
+    line_.insert(tasks->nested ? line_.begin() : line_.end(), tasks);
     if (tasks->begun != 0) {
       // The thread that served it before the process was forked may have been changing these.
       new (&tasks->queue) std::queue<engine::Function<>>;
@@ -83,62 +73,50 @@ class Crew {
     tasks->begun = kestro::generation;
   }
 
-  void StartThread() {
-    kestro::StartThread([this] { Work(); }).detach();
-    ++free_;
+  /*! \brief Sees to it that a thread looks at the line. */
+  void Call() {
+    if (looking_ != 0) return called_.notify_one();
+    try {
+      kestro::StartThread([this] { Work(); }).detach();
+      ++looking_;
+    } catch (const std::system_error&) {
+      if (working_ == 0) throw;  // Otherwise one of those at work looks at it later.
+    }
   }
 
   void Work() {
     std::unique_lock<std::mutex> lock(mutex_);
-    while (true) {
-      const Clock::time_point now = Clock::now(), next = latest_ + std::chrono::milliseconds(100);
-      if (line_.empty()) {
-        // One always stays, and the others for a while: calls often come in bursts, and to start a
-        // thread takes longer than most of them.
-        WaitForCall(&lock, free_ == 1 ? Clock::time_point::max() : now + std::chrono::seconds(1));
-        if (line_.empty() && free_ > 1) break;
-      } else if (working_ < kAtOnce || line_.front()->nested || now >= next) {
-        ServeFirst(&lock);
-      } else {
-        WaitForCall(&lock, next);
+    // One always stays, which also continues the random numbers of the calls before.
+    while (looking_ == 1 || (!line_.empty() && working_ < kAtOnce)) {
+      called_.wait(lock, [this] { return !line_.empty(); });
+      Tasks* const first = line_.front();
+      const auto moved = [&] { return line_.empty() || line_.front() != first; };
+      if (!first->nested) {
+        called_.wait_for(lock, std::chrono::milliseconds(100),
+                         [&] { return moved() || working_ < kAtOnce; });
       }
+      if (moved()) continue;
+      line_.pop_front();
+      --looking_;
+      ++working_;
+      if (!line_.empty()) Call();
+      Serve(first, &lock);
+      // Not before: where a callback has ended this thread, the operator may still post something.
+      const std::unique_ptr<Tasks> ended(first);
+      --working_;
+      ++looking_;
+      lock.unlock();
+      ended->on_end();
+      lock.lock();
     }
-    --free_;
+    --looking_;
   }
 
-  void WaitForCall(std::unique_lock<std::mutex>* lock, Clock::time_point end) {
-    std::condition_variable called;
-    waiting_.push_back(&called);
-    called.wait_until(*lock, end);
-    waiting_.erase(std::remove(waiting_.begin(), waiting_.end(), &called), waiting_.end());
-  }
-
-  /*! \brief Wakes the thread that was at work last, which continues its random numbers. */
-  void CallOne() {
-    if (waiting_.empty()) return;
-    waiting_.back()->notify_one();
-    waiting_.pop_back();
-  }
-
-  void ServeFirst(std::unique_lock<std::mutex>* lock) {
-    Tasks* const tasks = line_.front();
-    line_.pop_front();
-    latest_ = Clock::now();
-    --free_;
-    ++working_;
-    // Another must look at what is left, or nothing more would begin every 100 ms.
-    if (!line_.empty() && free_ != 0) {
-      CallOne();
-    } else if (!line_.empty()) {
-      try {
-        StartThread();
-      } catch (const std::system_error&) {  // Whoever is free next looks at the line.
-      }
-    }
+  void Serve(Tasks* tasks, std::unique_lock<std::mutex>* lock) {
     while (!tasks->queue.empty() || tasks->on_end.callback == nullptr) {
       if (tasks->queue.empty()) {
+        if (!line_.empty()) Call();
         --working_;
-        if (!line_.empty()) CallOne();
         tasks->posted.wait(*lock, [&] { return !tasks->queue.empty(); });
         ++working_;
       }
@@ -149,23 +127,13 @@ class Crew {
       task = {};
       lock->lock();
     }
-    // Not before: where a callback has ended this thread, the operator may still post something.
-    const std::unique_ptr<Tasks> ended(tasks);
-    --working_;
-    ++free_;
-    lock->unlock();
-    tasks->on_end();
-    lock->lock();
   }
 
   std::mutex mutex_;
-  /*! \brief Free threads that sleep, in the order in which they began to. */
-  std::vector<std::condition_variable*> waiting_;
+  std::condition_variable called_;
   std::deque<Tasks*> line_;
-  /*! \brief Threads that run a task, and those without an operator. */
-  size_t working_ = 0, free_ = 0;
-  /*! \brief When the line last moved. */
-  Clock::time_point latest_;
+  /*! \brief Threads that run a task, and those that are free for an operator. */
+  int working_ = 0, looking_ = 0;
 };
 
 const kestro::AfterFork forget_crew([] { new (Crew::Get()) Crew; });
