@@ -8,7 +8,7 @@
 
 #include <chrono>
 #include <condition_variable>
-#include <deque>
+#include <list>
 #include <memory>
 #include <mutex>
 #include <queue>
@@ -131,7 +131,7 @@ class Crew {
 
   std::mutex mutex_;
   std::condition_variable called_;
-  std::deque<Tasks*> line_;
+  std::list<Tasks*> line_;
   /*! \brief Threads that run a task, and those that are free for an operator. */
   int working_ = 0, looking_ = 0;
 };

@@ -133,6 +133,9 @@ TEST_P(KVStores, CallTheUpdaterOnceForEachKey) {
 }
 
 TEST_P(KVStores, LetTheUpdaterEndItsThread) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The sanitizer takes the unwinding of a thread for a null pointer";
+#endif
   EXPECT_OK(store_.Init(0, one_));
   store_.SetUpdater([](int, const Array&, const Array&) { pthread_exit(nullptr); });
   std::thread([&] {
