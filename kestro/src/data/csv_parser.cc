@@ -1,5 +1,6 @@
 #include <kestro/parameter.h>
 
+#include <cstring>
 #include <numeric>
 
 #include "../io/lines.h"
@@ -34,7 +35,10 @@ class CSVParser : public TextParserBase<unsigned int> {
                   RowBlockContainer<unsigned int>* out) const override {
     const char* p = begin;
     for (;;) {
-      while (p != end && io::IsLineEnd(*p)) ++p;
+      // Spreadsheets begin a file with a byte order mark.
+      while (p != end && (io::IsLineEnd(*p) || std::strncmp(p, "\xef\xbb\xbf", 3) == 0)) {
+        p += io::IsLineEnd(*p) ? 1 : 3;
+      }
       if (p == end) return;
       float label = 0.0f;
       for (int column = 0;; ++column) {
