@@ -67,9 +67,9 @@
  * or file is used by one thread at a time; arrays may be shared freely.
  *
  * Forks. A forked process computes on threads of its own, and goes on with what its parent has
- * made: arrays, symbols, executors, stores. What was still queued or running when the process
- * forked is failed work there. A data iterator serves only the process that made it; others can
- * free it.
+ * made: arrays, symbols, executors, stores, record files. What was still queued or running when the
+ * process forked is failed work there. A data iterator serves only the process that made it; others
+ * can free it.
  */
 #pragma once
 
@@ -267,7 +267,8 @@ int QVNDArrayWaitAll(void);
 
 /*!
  * \brief Saves arrays to one file.
- * \param fname Path of the file, which is replaced when the new one is whole.
+ * \param fname Path of the file, which is replaced when the new one is whole. A program that is
+ *              killed before leaves that one as `fname`.*.tmp.
  * \param num_args Number of arrays.
  * \param args The arrays.
  * \param keys As many names, or null to save none.
@@ -656,7 +657,7 @@ int QVSymbolSaveToJSON(QVSymbolHandle symbol, const char** out_json);
 /*!
  * \brief Writes a symbol as JSON to a file.
  * \param symbol The symbol.
- * \param fname Path of the file, which is replaced when the new one is whole.
+ * \param fname Path of the file, which is replaced as QVNDArraySave() does it.
  */
 int QVSymbolSaveToFile(QVSymbolHandle symbol, const char* fname);
 
@@ -1141,7 +1142,10 @@ int QVKVStoreIsSchedulerNode(int* ret);
  */
 int QVInitPSEnv(uint32_t num_vars, const char* const* keys, const char* const* vals);
 
-/* ---- Record files: any number of byte strings in one file ---- */
+/* ---- Record files: any number of byte strings in one file ----
+ *
+ * A record is in the file as soon as it is written, however the program ends. Forked processes may
+ * write to one file, each record whole, and each reads on from where its parent was. */
 
 /*!
  * \brief Opens a record file for writing.
@@ -1151,9 +1155,8 @@ int QVInitPSEnv(uint32_t num_vars, const char* const* keys, const char* const* v
 int QVRecordIOWriterCreate(const char* uri, QVRecordIOHandle* out);
 
 /*!
- * \brief Writes what is left, closes the file and frees its handle, in any case. A program that
- *        exits without this call loses its last records.
- * \return -1 if the last records could not be written, for example because the disk is full.
+ * \brief Closes a file opened for writing and frees its handle, in any case.
+ * \return -1 if the file is incomplete, for example because the disk is full.
  */
 int QVRecordIOWriterFree(QVRecordIOHandle writer);
 

@@ -18,31 +18,37 @@ uint32_t Word(const char* p) {
   return word;
 }
 
+SeekStream* Seekable(Stream* stream) {
+  auto* const seekable = dynamic_cast<SeekStream*>(stream);
+  CHECK(seekable != nullptr) << "The input stream is not seekable";
+  return seekable;
+}
+
 }  // namespace
 
 void RecordIOWriter::WriteRecord(const void* buf, size_t size) {
   CHECK(size <= kLengthMask) << "RecordIO only accept record less than 2^29 bytes";
   const char* data = static_cast<const char*>(buf);
-  const auto write_part = [&](uint32_t cflag, size_t begin, size_t end) {
+  // One write for all parts: the records of several processes stay whole.
+  std::string parts;
+  parts.reserve(size + 12);
+  const auto add_part = [&](uint32_t cflag, size_t begin, size_t end) {
     const uint32_t head[] = {kMagic, cflag << 29 | static_cast<uint32_t>(end - begin)};
-    stream_->Write(head, sizeof(head));
-    if (end != begin) stream_->Write(data + begin, end - begin);
+    parts.append(reinterpret_cast<const char*>(head), sizeof(head));
+    parts.append(data + begin, end - begin);
   };
   size_t begin = 0;
   for (size_t i = 0; i + 4 <= size; i += 4) {
     if (Word(data + i) != kMagic) continue;
-    write_part(begin == 0 ? RecordIOPart::kFirst : RecordIOPart::kMiddle, begin, i);
+    add_part(begin == 0 ? RecordIOPart::kFirst : RecordIOPart::kMiddle, begin, i);
     begin = i + 4;
   }
-  write_part(begin == 0 ? RecordIOPart::kWhole : RecordIOPart::kLast, begin, size);
-  const char zeros[4] = {};
-  if (size % 4 != 0) stream_->Write(zeros, AlignUp(size) - size);
+  add_part(begin == 0 ? RecordIOPart::kWhole : RecordIOPart::kLast, begin, size);
+  parts.resize(AlignUp(parts.size()));
+  stream_->Write(parts.data(), parts.size());
 }
 
-size_t RecordIOWriter::Tell() {
-  CHECK(seek_stream_ != nullptr) << "The input stream is not seekable";
-  return seek_stream_->Tell();
-}
+size_t RecordIOWriter::Tell() { return Seekable(stream_)->Tell(); }
 
 bool RecordIOReader::NextRecord(std::string* out) {
   if (end_of_stream_) return false;
@@ -71,10 +77,7 @@ bool RecordIOReader::NextRecord(std::string* out) {
   }
 }
 
-void RecordIOReader::Seek(size_t pos) {
-  CHECK(seek_stream_ != nullptr) << "The input stream is not seekable";
-  seek_stream_->Seek(pos);
-}
+void RecordIOReader::Seek(size_t pos) { Seekable(stream_)->Seek(pos); }
 
 RecordIOPart RecordIOPart::Take(char** pos, char* end, bool head) {
   const size_t left = end - *pos;

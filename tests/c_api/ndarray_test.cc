@@ -146,7 +146,7 @@ TEST(ArrayFunctions, SaveAndLoadAList) {
   EXPECT_FAILS(QVNDArrayLoad(dir.Write("bad", std::string(100, 'x')).c_str(), &size, &loaded,
                              &name_size, &loaded_names),
                "Invalid NDArray file format: " + dir / "bad");
-  EXPECT_FAILS(QVNDArraySave("/dev/full", 1, arrays, nullptr), "the file is incomplete");
+  EXPECT_FAILS(QVNDArraySave("/dev/full", 1, arrays, nullptr), "No space left on device");
   names[1] = nullptr;
   EXPECT_FAILS(QVNDArraySave(path.c_str(), 3, arrays, names), "keys[i]");
 }

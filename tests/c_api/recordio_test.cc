@@ -1,3 +1,6 @@
+#include <filesystem>
+#include <thread>
+
 #include "c_api/c_api_testing.h"
 
 TEST(RecordFiles, WriteAndReadRecords) {
@@ -37,9 +40,39 @@ TEST(RecordFiles, WriteAndReadRecords) {
   EXPECT_FAILS(QVRecordIOWriterTell(handle, &size), "opened for reading");
 }
 
-TEST(RecordFiles, ReportRecordsThatTheDiskDidNotTake) {
+TEST(RecordFiles, TakeNothingBehindARecordThatDidNotFit) {
+  const TempDir dir;
+  const std::string path = dir / "records", record(700 << 10, 'x');
   QVRecordIOHandle writer;
-  EXPECT_OK(QVRecordIOWriterCreate("/dev/full", &writer));
-  EXPECT_OK(QVRecordIOWriterWriteRecord(writer, "hello", 5));
+  EXPECT_OK(QVRecordIOWriterCreate(path.c_str(), &writer));
+  const auto write = [&] {
+    return QVRecordIOWriterWriteRecord(writer, record.data(), record.size());
+  };
+  {
+    const FullDisk disk;
+    EXPECT_OK(write());
+    EXPECT_FAILS(write(), "File too large");
+  }
+  EXPECT_FAILS(write(), "File too large");
   EXPECT_FAILS(QVRecordIOWriterFree(writer), "the file is incomplete");
+  EXPECT_EQ(std::filesystem::file_size(path), 1 << 20);
+}
+
+TEST(RecordFiles, KeepTheRecordsOfSeveralProcessesWhole) {
+  const TempDir dir;
+  const std::string path = dir / "records", record = "some" + std::string("\x0a\x23\xd7\xce", 4);
+  QVRecordIOHandle handle;
+  EXPECT_OK(QVRecordIOWriterCreate(path.c_str(), &handle));
+  const Owner writer(handle, {QVRecordIOWriterFree});
+  const auto write = [&] {
+    for (int i = 0; i < 5000; ++i) {
+      EXPECT_OK(QVRecordIOWriterWriteRecord(handle, record.data(), record.size()));
+    }
+  };
+  std::thread other([&] { ExpectInFork(write); });
+  write();
+  other.join();
+  const std::string file = ReadFile(path);
+  EXPECT_EQ(file.size(), 200000U);
+  for (size_t i = 0; i < file.size(); i += 20) ASSERT_EQ(file.substr(i, 20), file.substr(0, 20));
 }

@@ -155,7 +155,7 @@ TEST(SymbolFunctions, SaveAndLoad) {
                "LocalFileSystem: fail to open");
   const std::string other = dir.Write("other", "7");
   EXPECT_FAILS(QVSymbolCreateFromFile(other.c_str(), &out), other + ": ");
-  EXPECT_FAILS(QVSymbolSaveToFile(net, "/dev/full"), "the file is incomplete");
+  EXPECT_FAILS(QVSymbolSaveToFile(net, "/dev/full"), "No space left on device");
   EXPECT_EQ(out, nullptr);
 }
 

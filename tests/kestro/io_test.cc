@@ -2,6 +2,7 @@
 #include <kestro/io.h>
 #include <kestro/iostream.h>
 #include <kestro/memory_io.h>
+#include <kestro/recordio.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
@@ -123,7 +124,7 @@ TEST(FileStream, OpensPathsAndLocalUris) {
   EXPECT_EQ(in->Read(c, 4), 3U);
   EXPECT_EQ(c[0], 'y');
   EXPECT_EQ(in->Tell(), 4U);
-  EXPECT_ERROR(in->Seek(~size_t{0}), "FileStream.Seek: Invalid argument");
+  EXPECT_ERROR(in->Seek(~size_t{0}), "not to this place");
 }
 
 TEST(FileStream, RefusesWhatItCannotOpen) {
@@ -143,7 +144,7 @@ TEST(FileStream, RefusesWhatItCannotOpen) {
   EXPECT_EQ(Stream::Create(dir / "none", "r", true), nullptr);
 }
 
-TEST(FileStream, IsLeftAloneByTheExitOfAForkedProcess) {
+TEST(FileStream, IsLeftAloneByForkedProcesses) {
   const TempDir dir;
   std::string text;
   for (int i = 0; i < 100000; ++i) text += std::to_string(i);
@@ -152,10 +153,25 @@ TEST(FileStream, IsLeftAloneByTheExitOfAForkedProcess) {
   std::string part(1000, ' ');
   while (const size_t size = in->Read(part.data(), part.size())) {
     out->Write(part.data(), size);
-    if (part[0] == '0') ExpectInFork([&] { out.reset(); });
+    if (part[0] != '0') continue;
+    ExpectInFork([&] {
+      while (in->Read(part.data(), part.size()) != 0) continue;
+      out.reset();
+    });
   }
-  out->Flush();
-  EXPECT_EQ(ReadFile(dir / "copy"), text);
+  EXPECT_EQ(ReadFile(dir / "copy"), text) << "something was kept back";
+}
+
+TEST(FileStream, HasNoPlaceInAPipe) {
+  ExpectInFork([] {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    dup2(ends[1], STDOUT_FILENO);
+    for (const char* uri : {"stdout", "/dev/fd/1"}) {
+      const std::unique_ptr<Stream> out = Stream::Create(uri, "w");
+      EXPECT_ERROR(kestro::RecordIOWriter(out.get()).Tell(), "The input stream is not seekable");
+    }
+  });
 }
 
 TEST(FileStream, GoesOnAfterASignal) {
@@ -258,7 +274,7 @@ TEST(FileStream, WritesWhereItIsWhatItCannotReplace) {
 TEST(FileStream, ReportsLostData) {
   const Environment variable("TZ", ":/no/such/zone");
   const std::unique_ptr<Stream> full = Stream::Create("/dev/full", "w");
-  full->Write("x", 1);
+  EXPECT_ERROR(full->Write("x", 1), "incomplete: No space left on device (/dev/full)");
   EXPECT_ERROR(full->Flush(), "the file is incomplete: No space left on device (/dev/full)");
   const std::unique_ptr<Stream> directory = Stream::Create("/tmp", "r");
   char c;

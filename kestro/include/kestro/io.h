@@ -23,14 +23,10 @@ class Stream {
  public:
   /*! \brief Reads up to `size` bytes and returns how many came: fewer only at the end. */
   virtual size_t Read(void* ptr, size_t size) = 0;
-  /*! \brief Writes all `size` bytes or fails. */
+  /*! \brief Writes all `size` bytes or fails. A file has them then, however the process ends. */
   virtual void Write(const void* ptr, size_t size) = 0;
   virtual ~Stream() = default;
-  /*!
-   * \brief Fails if anything written so far did not reach the system.
-   *  Whoever saves something calls this before deleting the stream, since files are buffered and a
-   *  destructor cannot report what is lost.
-   */
+  /*! \brief Fails if a file is incomplete, which some file systems tell only at the end. */
   virtual void Flush() {}
 
   /*!
@@ -42,6 +38,7 @@ class Stream {
                                         bool allow_null = false);
   /*!
    * \brief Opens a URI for writing a whole file, which takes its place when the stream is flushed.
+   *  Small pieces are gathered.
    *
    * Until then it has another name, and is removed with the stream: whatever fails, an older file
    * stays as it was, and nobody reads half a file. What cannot be replaced, such as a pipe or a

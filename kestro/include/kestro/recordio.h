@@ -23,8 +23,7 @@ class RecordIOWriter {
  public:
   static constexpr uint32_t kMagic = 0xced7230a;
 
-  explicit RecordIOWriter(Stream* stream)
-      : stream_(stream), seek_stream_(dynamic_cast<SeekStream*>(stream)) {}
+  explicit RecordIOWriter(Stream* stream) : stream_(stream) {}
   /*! \brief Writes a record of less than 2^29 bytes. */
   void WriteRecord(const void* buf, size_t size);
   void WriteRecord(const std::string& record) { WriteRecord(record.data(), record.size()); }
@@ -33,14 +32,12 @@ class RecordIOWriter {
 
  private:
   Stream* stream_;
-  SeekStream* seek_stream_;
 };
 
 /*! \brief Reads records one after another from a stream, which it does not own. */
 class RecordIOReader {
  public:
-  explicit RecordIOReader(Stream* stream)
-      : stream_(stream), seek_stream_(dynamic_cast<SeekStream*>(stream)) {}
+  explicit RecordIOReader(Stream* stream) : stream_(stream) {}
   /*! \brief Reads the next record; false at the end, which stays the end even after Seek. */
   bool NextRecord(std::string* out);
   /*! \brief Moves to the start of a record, as RecordIOWriter::Tell gave it. */
@@ -48,7 +45,6 @@ class RecordIOReader {
 
  private:
   Stream* stream_;
-  SeekStream* seek_stream_;
   bool end_of_stream_ = false;
 };
 

@@ -26,15 +26,11 @@ class StandardStream : public SeekStream {
     return nread;
   }
   void Write(const void* ptr, size_t size) override {
-    CHECK(std::fwrite(ptr, 1, size, fp_) == size)
+    CHECK(std::fwrite(ptr, 1, size, fp_) == size && std::fflush(fp_) == 0 && !std::ferror(fp_))
         << "FileStream.Write incomplete: " << std::strerror(errno);
   }
-  void Seek(size_t pos) override { CHECK(std::fseek(fp_, static_cast<long>(pos), SEEK_SET) == 0); }
-  size_t Tell() override { return std::ftell(fp_); }
-  void Flush() override {
-    CHECK(std::fflush(fp_) == 0 && !std::ferror(fp_))
-        << "FileStream.Flush: the output is incomplete: " << std::strerror(errno);
-  }
+  void Seek(size_t pos) override { Place(std::fseek(fp_, static_cast<long>(pos), SEEK_SET)); }
+  size_t Tell() override { return Place(std::ftell(fp_)); }
 
  private:
   std::FILE* const fp_;
@@ -82,6 +78,7 @@ class LocalFileSystem : public FileSystem {
     const int flags =
         mode == "r" ? O_RDONLY : O_WRONLY | O_CREAT | (mode == "a" ? O_APPEND : O_TRUNC);
     const int fd = TEMP_FAILURE_RETRY(open(path.name.c_str(), flags, 0666));
+    if (fd != -1 && mode == "r") return std::make_unique<FileReader>(fd, path.str());
     if (fd != -1) return std::make_unique<FileStream>(fd, path.str());
     CHECK(allow_null) << " LocalFileSystem: fail to open \"" << path.str()
                       << "\": " << std::strerror(errno);
