@@ -142,6 +142,7 @@ TEST(FileStream, RefusesWhatItCannotOpen) {
   };
   for (const auto& c : cases) EXPECT_ERROR(Stream::Create(c.uri, "r"), c.text);
   EXPECT_EQ(Stream::Create(dir / "none", "r", true), nullptr);
+  EXPECT_ERROR(Stream::Create(dir / "none", "rb", true), "no file is opened with mode rb");
 }
 
 TEST(FileStream, IsLeftAloneByForkedProcesses) {

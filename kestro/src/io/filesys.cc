@@ -75,6 +75,7 @@ class LocalFileSystem : public FileSystem {
                                    bool allow_null) override {
     if (path.name == "stdin") return std::make_unique<StandardStream>(stdin);
     if (path.name == "stdout") return std::make_unique<StandardStream>(stdout);
+    CHECK(mode == "r" || mode == "w" || mode == "a") << "no file is opened with mode " << mode;
     const int flags =
         mode == "r" ? O_RDONLY : O_WRONLY | O_CREAT | (mode == "a" ? O_APPEND : O_TRUNC);
     const int fd = TEMP_FAILURE_RETRY(open(path.name.c_str(), flags, 0666));
