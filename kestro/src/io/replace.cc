@@ -89,7 +89,7 @@ std::unique_ptr<Stream> Stream::Replace(const std::string& uri) {
   do {
     temporary = target + '.' + std::to_string(getpid()) + '.' + std::to_string(count++) + ".tmp";
     fd = open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL, exists ? 0600 : 0666);
-  } while (fd == -1 && errno == EEXIST);
+  } while (fd == -1 && (errno == EEXIST || errno == EINTR));
   if (fd == -1) {
     // Opening the old file would empty it, and there may be no room for the new one.
     CHECK(errno != ENOSPC && errno != EDQUOT)
