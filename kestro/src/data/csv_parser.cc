@@ -35,9 +35,10 @@ class CSVParser : public TextParserBase<unsigned int> {
                   RowBlockContainer<unsigned int>* out) const override {
     const char* p = begin;
     for (;;) {
-      // Spreadsheets begin a file with a byte order mark.
-      while (p != end && (io::IsLineEnd(*p) || std::strncmp(p, "\xef\xbb\xbf", 3) == 0)) {
-        p += io::IsLineEnd(*p) ? 1 : 3;
+      while (p != end && io::IsLineEnd(*p)) ++p;
+      if (end - p >= 3 && std::memcmp(p, "\xef\xbb\xbf", 3) == 0) {
+        p += 3;  // Spreadsheets begin a file with this byte order mark.
+        continue;
       }
       if (p == end) return;
       float label = 0.0f;
