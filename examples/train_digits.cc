@@ -144,6 +144,9 @@ class Trainer {
         for (uint32_t k = 0; k < ndims[i]; ++k) dims += std::to_string(shapes[i][k]) + ",";
         Run("normal", {}, args_[i].get(),
             {{"shape", "(" + dims + ")"}, {"scale", std::to_string(std::sqrt(2 / inputs))}});
+      } else if (names_[i].find("_gamma") != std::string::npos) {
+        // BatchNorm multiplies by it. With 0, nothing would learn.
+        Run("_set_value", {}, args_[i].get(), {{"src", "1"}});
       }
       args.push_back(args_[i].get());
       grads.push_back(grads_[i].get());
