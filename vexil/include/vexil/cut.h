@@ -70,7 +70,7 @@ struct ReductionShape {
  * element by element, and then each tile of the result. So (n, c, 4) is summed to (1, c, 1) as n
  * rows of c tiles, each of 4 rows and one column.
  */
-struct Cut : public ReductionShape {
+struct ReductionCut : public ReductionShape {
   size_t tile_rows = 1;
   size_t tile_columns = 1;
   /*! \brief The rows that make up a result. */
@@ -83,7 +83,8 @@ struct Cut : public ReductionShape {
   /*! \brief The parts of a strip. */
   size_t parts = 1;
 
-  Cut(const ReductionShape& shape, bool in_order, size_t most_columns) : ReductionShape(shape) {
+  ReductionCut(const ReductionShape& shape, bool in_order, size_t most_columns)
+      : ReductionShape(shape) {
     if (columns == 0 || kept.count == 0) return;
     const size_t size = rows * columns;
     // The tiles of several matrices are folded out of their turn.

@@ -82,7 +82,7 @@ class Reduction {
   }
 
  private:
-  using Strip = Cut::Strip;
+  using Strip = ReductionCut::Strip;
 
   static constexpr bool kInOrder = kKeepsOrder<Reducer, T>;
 
@@ -236,7 +236,7 @@ class Reduction {
   }
 
   const Source<T> source_;
-  const Cut cut_;
+  const ReductionCut cut_;
   const bool from_first_;
   const T scale_;
   const Output output_;
