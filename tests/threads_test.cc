@@ -86,6 +86,10 @@ TEST(Threads, DISABLED_PrintResultsOfOperators) {
     std::map<std::string, TShape> shapes;
   } cases[] = {
       {"Convolution", {{"kernel", "(3,3)"}, {"num_filter", "32"}}, {{"x_data", {2, 16, 40, 40}}}},
+      // Its channels don't fit into the cache at once.
+      {"Convolution",
+       {{"kernel", "(9,3)"}, {"stride", "(2,2)"}, {"num_filter", "4"}},
+       {{"x_data", {1, 400, 16, 80}}}},
       {"Convolution",
        {{"kernel", "(2,3,3)"}, {"num_filter", "8"}},
        {{"x_data", {2, 4, 8, 20, 20}}}},

@@ -70,6 +70,8 @@ void Bands::CutFor(size_t threads) {
   }
   lines = DivideUp(y.out, count);
   const size_t size = (lines + halo) * line_size;
+  // Chunks change the order of sums, and yet don't depend on the threads: bands that don't fit have
+  // the fewest lines in any case.
   chunk =
       size <= 4 * kSecondCache ? channels : DivideUp(channels, DivideUp(size, 2 * kSecondCache));
   // With an odd number of vectors, planes don't fight over a few places in the cache.

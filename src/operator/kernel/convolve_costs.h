@@ -11,8 +11,9 @@
  *     gradient, sliding               0.51   1.5   6.3
  *     gradient, unfolded              0.95   2.9  10.6
  *
- * To measure either way, let CostOfSliding return 0 or kNever. Other numbers change which way a
- * layer takes, and so the last bits of its results, but nothing else.
+ * The gradient is that of the weights. To measure either way, let CostOfSliding, or the cost in
+ * ConvolveWeightGradient, be 0 or infinite. Other numbers change which way a layer takes, and so
+ * the last bits of its results, but nothing else.
  */
 #pragma once
 
