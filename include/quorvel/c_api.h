@@ -120,7 +120,8 @@ enum { QV_GRAD_NULL = 0, QV_GRAD_WRITE = 1, QV_GRAD_ADD = 3 };
 const char* QVGetLastError(void);
 
 /*!
- * \brief Seeds the random numbers of all operators that the calling thread runs or binds.
+ * \brief Seeds the random numbers of the operators that the calling thread invokes, and of the
+ *        executors that it binds, whichever thread runs those.
  * \param seed Equal seeds give equal numbers.
  */
 int QVRandomSeed(int seed);
@@ -608,8 +609,8 @@ int QVSymbolGrad(void);
 /*!
  * \brief Sets an attribute of the operator or variable behind a symbol.
  *
- * A layer keeps working with the parameters it was made with, whatever is set here. Nothing can
- * change how many inputs or outputs the operator has.
+ * A layer keeps working with the parameters it was made with: to set one here changes only what is
+ * saved. Nothing can change how many inputs or outputs the operator has.
  *
  * Name notes of your own like "__note__". A saved graph in which a layer has another attribute that
  * is none of its parameters cannot be loaded.
@@ -756,6 +757,9 @@ typedef void (*QVExecutorMonitorCallback)(const char* name, QVNDArrayHandle arra
  * The executor keeps using the memory of these arrays, so new input is copied into them; their
  * handles, and the symbol, may be freed.
  *
+ * Before they are trained, weights have random values and biases 0. In a BatchNorm, gamma and the
+ * variance begin with 1, beta and the mean with 0.
+ *
  * "SoftmaxOutput", "Softmax" and "SVMOutput" store their gradient even when asked to add it. The
  * gradient array of a label is left as it is.
  * \param symbol The symbol.
@@ -768,7 +772,8 @@ typedef void (*QVExecutorMonitorCallback)(const char* name, QVNDArrayHandle arra
  *                      the gradient array is null. If no gradient is wanted, no backward pass is
  *                      prepared.
  * \param aux_count Number of auxiliary states.
- * \param aux_arrays Their arrays, in the order of QVSymbolListAuxiliaryStates().
+ * \param aux_arrays Their arrays, in the order of QVSymbolListAuxiliaryStates(). Executors that
+ *                   share them take turns.
  * \param out_executor Receives the executor.
  */
 int QVExecutorBind(QVSymbolHandle symbol, int device_type, int device_id, uint32_t arg_count,
@@ -793,7 +798,8 @@ int QVExecutorBindX(QVSymbolHandle symbol, int device_type, int device_id, uint3
 /*!
  * \brief Binds like QVExecutorBindX(), with memory shared between executors.
  * \param shared_executor An executor whose memory for values in between, outputs included, the new
- *                        one uses as well, so that only one of them is run at a time; may be null.
+ *                        one uses as well; may be null. Run one at a time: a forward pass of one
+ *                        spoils what the other has left for its backward pass.
  */
 int QVExecutorBindEX(QVSymbolHandle symbol, int device_type, int device_id, uint32_t group_count,
                      const char* const* group_names, const int* group_device_types,
@@ -873,7 +879,11 @@ int QVExecutorSetMonitorCallback(QVExecutorHandle executor, QVExecutorMonitorCal
  *   ...      the bytes of a JPEG or PNG file
  *
  * The text file that the parameter "path_imglist" names replaces these labels. It has a line for
- * each image, with its id and its labels. */
+ * each image, with its id and its labels.
+ *
+ * "shuffle" mixes only what is within some 16 MB of the file, so write the classes mixed.
+ * "preprocess_threads" counts up to one less than half of the cores; with 1, the random changes to
+ * images are the same on every machine. */
 
 /*!
  * \brief Lists the kinds of data iterators.
@@ -918,10 +928,12 @@ int QVDataIterFree(QVDataIterHandle iter);
  * \brief Starts a new pass, also after a failure. Shuffled records take a new order, MNISTIter
  * keeps the one that it began with.
  *
- * If the last batch was filled up from the start of the data ("round_batch"), the new pass leaves
- * those instances out. A new pass before the end of the last one begins wherever the threads that
- * read ahead have got to in their random numbers: its order and its changes to images depend on
- * timing, whatever the seed.
+ * If the last batch was filled up from the start of the data, the new pass leaves those instances
+ * out. With a "round_batch" of 0 every pass has them all, and QVDataIterGetPadNum() tells what to
+ * skip at its end.
+ *
+ * A new pass before the end of the last one begins wherever the threads that read ahead have got to
+ * in their random numbers: its order and its changes to images depend on timing, whatever the seed.
  */
 int QVDataIterBeforeFirst(QVDataIterHandle iter);
 

@@ -26,6 +26,10 @@
  * Any thread may call any function, but one predictor is used by one thread at a time. The first
  * predictor of a process is made before other threads work with operators. A forked process can go
  * on with the predictors of its parent.
+ *
+ * For the most answers a second, run a predictor for each core, each in a thread of its own. Before
+ * the program starts, set OMP_NUM_THREADS to 1, and QUORVEL_CPU_WORKER_NTHREADS as well as
+ * QUORVEL_CPU_TEMP_COPY to the number of cores. The first alone leaves all work to one core.
  */
 #pragma once
 
@@ -48,7 +52,7 @@ typedef void* QVNDListHandle;
 const char* QVGetLastError(void);
 
 /*!
- * \brief Makes a predictor.
+ * \brief Makes a predictor, which keeps copies of all that it is given.
  * \param symbol_json The network as JSON text.
  * \param param_bytes The parameters, as QVNDArraySave() writes them. A name is "arg:" with that of
  *                    an argument, or "aux:" with that of an auxiliary state; others are ignored.
