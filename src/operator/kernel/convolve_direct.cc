@@ -256,8 +256,7 @@ bool SlideIfCheapest(const ConvolutionSizes& s, bool backward, const float* from
     if (backward) std::swap(from_size, to_size);
     const size_t size = s.images * (from_size + to_size);
     if (size <= kMostMoved && CostOfSliding(turned, backward) + kMoving * size / s.groups < least) {
-      float* const turned_from =
-          static_cast<float*>(resource.get_host_space_internal(size * sizeof(float)));
+      float* const turned_from = resource.get_host_space_typed<1, float>(vexil::Shape1(size)).dptr_;
       float* const turned_to = turned_from + s.images * from_size;
       Turn(false, s.images, from_size, from, turned_from);
       Slide(turned, backward, turned_from, weight, bias, false, turned_to, resource);
