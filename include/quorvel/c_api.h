@@ -861,7 +861,7 @@ int QVExecutorSetMonitorCallback(QVExecutorHandle executor, QVExecutorMonitorCal
 /* ---- Data iterators ----
  *
  * An iterator reads files and makes batches of them, on threads of its own and ahead of their use.
- * One thread at a time may call it. There are four kinds:
+ * There are four kinds:
  *
  *   CSVIter               rows of numbers in text files
  *   MNISTIter             the two files of handwritten digits, as far as they fill batches
@@ -994,8 +994,7 @@ int QVDataIterGetPadNum(QVDataIterHandle iter, int* pad);
  *     QVKVStorePull(store, 2, keys, weights, 0);
  *
  * Sums and copies run in the background, in order with all other work on their arrays. A call takes
- * its keys one after the other, and what it has done for those before a failure stays done. One
- * thread at a time may call a store. */
+ * its keys one after the other, and what it has done for those before a failure stays done. */
 
 /*!
  * \brief Decides what a push does to a stored value.
