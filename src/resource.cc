@@ -37,7 +37,7 @@ class Workspace {
   Storage::Handle handle_;
 };
 
-struct TempSpaceCopy {
+struct Workspaces {
   Workspace device, host;
 };
 
@@ -55,7 +55,7 @@ class ResourceManagerImpl final : public ResourceManager {
  public:
   ResourceManagerImpl() : temp_spaces_(CopiesOfTempSpace()) {
     for (size_t i = 0; i < temp_spaces_.size(); ++i) {
-      temp_spaces_[i] = MakeResource<TempSpaceCopy>(ResourceRequest::kTempSpace, i);
+      temp_spaces_[i] = MakeResource<Workspaces>(ResourceRequest::kTempSpace, i);
     }
   }
 
@@ -98,11 +98,11 @@ class ResourceManagerImpl final : public ResourceManager {
 }  // namespace
 
 void* Resource::get_space_internal(size_t size) const {
-  return static_cast<TempSpaceCopy*>(ptr_.get())->device.Get(size);
+  return static_cast<Workspaces*>(ptr_.get())->device.Get(size);
 }
 
 void* Resource::get_host_space_internal(size_t size) const {
-  return static_cast<TempSpaceCopy*>(ptr_.get())->host.Get(size);
+  return static_cast<Workspaces*>(ptr_.get())->host.Get(size);
 }
 
 ResourceManager* ResourceManager::Get() {

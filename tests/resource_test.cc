@@ -31,7 +31,7 @@ TEST(ResourceManager, AWorkspaceSurvivesARequestThatFails) {
   const Resource resource = Request(ResourceRequest::kTempSpace);
   void* const block = resource.get_space_internal(100);
   EXPECT_EQ(resource.get_space_internal(50), block);
-  EXPECT_NE(resource.get_host_space_internal(50), block);
+  EXPECT_NE((resource.get_host_space_typed<1, char>(vexil::Shape1(50)).dptr_), block);
   EXPECT_THROW(resource.get_space_internal(size_t{1} << 60), std::bad_alloc);
   const auto space = resource.get_space_typed<vexil::cpu, 2, float>(vexil::Shape2(3, 4), nullptr);
   space[2][3] = 1;

@@ -14,20 +14,20 @@ namespace {
 
 using Function = std::function<void(const OpContext&)>;
 
-Function FComputeExecutor(FCompute fcompute, const zorbel::NodeAttrs& attrs, const Blobs& inputs,
-                          const Blobs& outputs, const Requests& req) {
+Function BindFCompute(FCompute fcompute, const zorbel::NodeAttrs& attrs, const Blobs& inputs,
+                      const Blobs& outputs, const Requests& req) {
   return [=](const OpContext& ctx) { fcompute(attrs, ctx, inputs, req, outputs); };
 }
 
-Function ForwardOpExecutor(const zorbel::Node& node, std::shared_ptr<Operator> layer, Blobs inputs,
-                           const Blobs& outputs, const Requests& req) {
+Function BindForward(const zorbel::Node& node, std::shared_ptr<Operator> layer, Blobs inputs,
+                     const Blobs& outputs, const Requests& req) {
   Blobs states = TakeStates(node.mutated_inputs(), &inputs);
   return [=](const OpContext& ctx) { layer->Forward(ctx, inputs, req, outputs, states); };
 }
 
 /*! \brief Gives each blob that the layer reads its place, and leaves the others empty. */
-Function BackwardOpExecutor(const zorbel::Node& node, std::shared_ptr<Operator> layer, Blobs inputs,
-                            const Blobs& in_grad, const Requests& req) {
+Function BindBackward(const zorbel::Node& node, std::shared_ptr<Operator> layer, Blobs inputs,
+                      const Blobs& in_grad, const Requests& req) {
   const OperatorProperty& prop = op::OpPropGetOpProperty(node.attrs);
   Blobs states = TakeStates(node.mutated_inputs(), &inputs);
   Blobs out_grad(prop.NumVisibleOutputs()), in_data(prop.ListArguments().size()),
@@ -49,8 +49,8 @@ Function BackwardOpExecutor(const zorbel::Node& node, std::shared_ptr<Operator> 
 
 }  // namespace
 
-std::vector<Resource> OpExecutorFactory::AttachOpResources(const zorbel::NodeAttrs& attrs,
-                                                           Context ctx) {
+std::vector<Resource> OpExecutorFactory::RequestResources(const zorbel::NodeAttrs& attrs,
+                                                          Context ctx) {
   static const auto& resource_request = zorbel::Op::GetAttr<FResourceRequest>("FResourceRequest");
   std::vector<Resource> resources;
   if (!resource_request.count(attrs.op)) return resources;
@@ -90,7 +90,7 @@ void OpExecutorFactory::Attach(const zorbel::Node& node, Context ctx, bool in_ba
   static const auto& fcompute = zorbel::Op::GetAttr<FCompute>("FCompute<cpu>");
   const zorbel::Op* op = node.attrs.op;
 
-  exec->op_ctx.requested = AttachOpResources(node.attrs, ctx);
+  exec->op_ctx.requested = RequestResources(node.attrs, ctx);
   const Blobs inputs = BlobsOf(exec->in_array), outputs = BlobsOf(exec->out_array);
   // A layer is made even if it is not to run, since it may refuse its inputs.
   std::shared_ptr<Operator> layer;
@@ -105,10 +105,10 @@ void OpExecutorFactory::Attach(const zorbel::Node& node, Context ctx, bool in_ba
     layers_[&node] = layer;
   }
   if (!Computes(node, in_backward_pass, *exec)) {
-    exec->fn = FComputeExecutor(StoreZeros, node.attrs, {}, outputs, exec->req);
+    exec->fn = BindFCompute(StoreZeros, node.attrs, {}, outputs, exec->req);
   } else if (layer != nullptr) {
     exec->exec_type = layer->exec_type();
-    exec->fn = ForwardOpExecutor(node, layer, inputs, outputs, exec->req);
+    exec->fn = BindForward(node, layer, inputs, outputs, exec->req);
   } else if (is_layer_backward.get(op, false)) {
     CHECK_GE(node.control_deps.size(), 1U);
     const auto forward = layers_.find(node.control_deps[0].get());
@@ -116,10 +116,10 @@ void OpExecutorFactory::Attach(const zorbel::Node& node, Context ctx, bool in_ba
         << "node \"" << node.attrs.name << "\" does not follow its layer";
     layer = forward->second;
     exec->exec_type = layer->exec_type();
-    exec->fn = BackwardOpExecutor(node, layer, inputs, outputs, exec->req);
+    exec->fn = BindBackward(node, layer, inputs, outputs, exec->req);
   } else {
     CHECK(fcompute.count(op)) << "FCompute not registered " << op->name;
-    exec->fn = FComputeExecutor(fcompute[op], node.attrs, inputs, outputs, exec->req);
+    exec->fn = BindFCompute(fcompute[op], node.attrs, inputs, outputs, exec->req);
   }
 }
 

@@ -37,7 +37,7 @@ class OpExecutorFactory {
   void Attach(const zorbel::Node& node, Context ctx, bool in_backward_pass, OpExecutor* exec);
 
  private:
-  std::vector<Resource> AttachOpResources(const zorbel::NodeAttrs& attrs, Context ctx);
+  std::vector<Resource> RequestResources(const zorbel::NodeAttrs& attrs, Context ctx);
   /*! \brief Whether the node's operator is to run. If not, arrays without elements make it give
    * zeros. */
   bool Computes(const zorbel::Node& node, bool in_backward_pass, const OpExecutor& exec);

@@ -19,7 +19,7 @@ using zorbel::NodeEntry;
 
 namespace {
 
-/*! \brief Sums with `_pass_sum` nodes, and makes variables "zero" where there is nothing to sum. */
+/*! \brief Sums with `_pass_add` nodes, and makes variables "zero" where there is nothing to sum. */
 NodeEntry Sum(std::vector<NodeEntry>&& gradients) {
   if (gradients.empty()) return Var("zero");
   if (gradients.size() == 1) return gradients[0];
