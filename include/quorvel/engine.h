@@ -131,8 +131,10 @@ class Engine {
   /*!
    * \param holds_result Whether it starts with something to compute from. If a failure keeps it
    *  from being written, that still serves; one without fails its readers until it is written.
+   * \param for_one_pass Whether it is memory of a network: what that holds never serves after a
+   *  failure, whoever has written it.
    */
-  virtual engine::Var* NewVariable(bool holds_result = true) = 0;
+  virtual engine::Var* NewVariable(bool holds_result = true, bool for_one_pass = false) = 0;
   /*! \brief Makes an operation to be pushed many times. The name must outlive it. */
   virtual engine::Opr* NewOperator(AsyncFunction fn, engine::VarList const_vars,
                                    engine::VarList mutable_vars,

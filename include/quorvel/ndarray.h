@@ -27,9 +27,10 @@ namespace quorvel {
 class NDArray {
  public:
   NDArray() = default;
-  /*! \brief An array with memory of its own, taken now or, if delayed, by the first use. */
+  /*! \brief An array with memory of its own, taken now or, if delayed, by the first use. That of a
+   *  network is for one pass; see Engine::NewVariable. */
   NDArray(const TShape& shape, Context ctx, bool delay_alloc = false,
-          int dtype = vexil::default_type_flag);
+          int dtype = vexil::default_type_flag, bool for_one_pass = false);
   /*! \brief An array over memory that belongs to somebody else and must outlive it. */
   NDArray(const TBlob& data, int dev_id);
 
@@ -102,7 +103,7 @@ class NDArray {
     std::atomic<bool> alloc_pending{false};
     kestro::SpinLock alloc_lock;
 
-    Chunk(size_t bytes, Context ctx, bool delay_alloc);
+    Chunk(size_t bytes, Context ctx, bool delay_alloc, bool for_one_pass);
     Chunk(const TBlob& data, int dev_id);
     ~Chunk();
     void CheckAndAlloc(bool clear);

@@ -38,7 +38,7 @@ struct Spoiled {
   FailureList failures;
   /*! \brief What was there before the failures may still be used. */
   bool has_old_value = true;
-  /*! \brief It is memory that only networks have written, each time for one pass. */
+  /*! \brief It is memory of a network, which never has an old value. */
   bool for_one_pass = false;
 };
 

@@ -86,8 +86,8 @@ OwnedOpr NewThreadedOpr(Engine::AsyncFunction fn, FnProperty prop, VarList reads
  *     a pushed function     yes                             no
  *     a node of a network   only if it computes from that   the same
  *
- * So after a failed batch, a network goes on with its states and with sums of gradients, but with
- * nothing else that it computed before.
+ * So after a failed batch, a network goes on with its states and with sums of gradients. Its own
+ * memory never has an old value, whoever writes it.
  */
 bool OldValueStands(const ThreadedOpr& opr, size_t i, bool ran) {
   return opr.in_network ? i < opr.reads + opr.updates : !ran;
@@ -99,7 +99,10 @@ void CheckDevice(Context ctx) { common::CheckCpu(ctx, "Please compile with CUDA 
 
 void ThreadedVar::ForgetAncestors() {
   // While a write was running, it may have been changing these.
-  if (writing_) new (&spoiled) Spoiled{{}, false};
+  if (writing_) {
+    new (&spoiled.failures) FailureList;
+    spoiled.has_old_value = false;
+  }
   // The queue begins with a write.
   if (writing_ || first_ != nullptr) spoiled.failures.push_back(cut_off);
   writing_ = false;
@@ -164,9 +167,9 @@ ThreadedEngine::~ThreadedEngine() {
   while (waiters_ != 0) std::this_thread::yield();
 }
 
-Var* ThreadedEngine::NewVariable(bool holds_result) {
+Var* ThreadedEngine::NewVariable(bool holds_result, bool for_one_pass) {
   auto* var = common::PoolNew<ThreadedVar>(0);
-  var->spoiled = {{}, holds_result, !holds_result};
+  var->spoiled = {{}, holds_result && !for_one_pass, for_one_pass};
   return var;
 }
 
@@ -320,7 +323,6 @@ void ThreadedEngine::OnComplete(OprBlock* block, const FailureList& failures, bo
       continue;
     }
     Spoiled& spoiled = var->spoiled;
-    if (ran && !opr->in_network) spoiled.for_one_pass = false;
     if (!failures.empty()) {
       failures_.Spoil(&spoiled, failures);
       if (!OldValueStands(*opr, i, ran)) spoiled.has_old_value = false;

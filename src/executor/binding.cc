@@ -225,7 +225,8 @@ std::vector<NDArray> MakeHeadGradients(const Graph& graph, const std::vector<Nod
     const size_t output = found - head_grads.begin();
     CHECK(shapes[eid].ndim() != 0U && types[eid] != -1)
         << "the shape or type of output " << output << " is not known";
-    arrays[output] = (*data_entry)[eid] = NDArray(shapes[eid], node_ctx[nid], false, types[eid]);
+    arrays[output] = (*data_entry)[eid] =
+        NDArray(shapes[eid], node_ctx[nid], false, types[eid], true);
   }
   return arrays;
 }
@@ -265,9 +266,7 @@ std::vector<NDArray> MakeBlocks(const std::vector<BlockSize>& sizes, std::vector
     }
     const size_t nword = bytes / 4 + (bytes % 4 != 0);
     CHECK(nword <= std::numeric_limits<uint32_t>::max());
-    // Made as a delayed array, so that it does not count as a result before a node has written it.
-    blocks[i] = NDArray(TShape{static_cast<uint32_t>(nword)}, ctx, true);
-    blocks[i].CheckAndAlloc();
+    blocks[i] = NDArray(TShape{static_cast<uint32_t>(nword)}, ctx, false, vexil::kFloat32, true);
     if (pool != nullptr) pool->push_back(blocks[i]);
   }
   return blocks;

@@ -8,11 +8,12 @@
 
 namespace quorvel {
 
-NDArray::Chunk::Chunk(size_t bytes, Context ctx, bool delay_alloc) : alloc_pending(true) {
+NDArray::Chunk::Chunk(size_t bytes, Context ctx, bool delay_alloc, bool for_one_pass)
+    : alloc_pending(true) {
   handle.size = bytes;
   handle.ctx = ctx;
   if (!delay_alloc) CheckAndAlloc(false);
-  var = Engine::Get()->NewVariable(!delay_alloc);
+  var = Engine::Get()->NewVariable(!delay_alloc, for_one_pass);
 }
 
 NDArray::Chunk::Chunk(const TBlob& data, int dev_id) : is_static(true) {
@@ -46,9 +47,9 @@ void NDArray::Chunk::CheckAndAlloc(bool clear) {
   alloc_pending.store(false, std::memory_order_release);
 }
 
-NDArray::NDArray(const TShape& shape, Context ctx, bool delay_alloc, int dtype)
-    : chunk_(
-          std::make_shared<Chunk>(shape.SizeInBytes(vexil::vexil_sizeof(dtype)), ctx, delay_alloc)),
+NDArray::NDArray(const TShape& shape, Context ctx, bool delay_alloc, int dtype, bool for_one_pass)
+    : chunk_(std::make_shared<Chunk>(shape.SizeInBytes(vexil::vexil_sizeof(dtype)), ctx,
+                                     delay_alloc, for_one_pass)),
       shape_(shape),
       dtype_(dtype) {}
 

@@ -43,8 +43,8 @@ class EngineTest : public ::testing::TestWithParam<EngineKind> {
     engine_->PushSync(std::move(fn), Context(), {from}, {to});
   }
 
-  Var* NewVariable() {
-    vars_.push_back(engine_->NewVariable());
+  Var* NewVariable(bool holds_result = true) {
+    vars_.push_back(engine_->NewVariable(holds_result));
     return vars_.back();
   }
   void TearDown() override {
@@ -434,7 +434,7 @@ TEST_P(ThreadedEngineTest, TrainingGoesOnWithTheWeightsFromBeforeAFailedBatch) {
 }
 
 TEST_P(ThreadedEngineTest, ASumOfNetworksGoesOnFromWhatWasComputedAfterAFailure) {
-  Var* gradient = NewVariable();
+  Var* gradient = NewVariable(false);
   bool fails = false;
   const auto node = [&](VarList reads) {
     return engine_->NewOperator(

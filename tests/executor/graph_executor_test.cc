@@ -562,6 +562,24 @@ TEST(GraphExecutor, TakesNoArgumentForTheResultThatAFailureHeldUp) {
   }
 }
 
+TEST(GraphExecutor, KeepsNoOutputThatTheCallerHasWritten) {
+  const Bound bound(Apply("square", {Var("x")}) + Apply("_test_positive", {Var("y")}),
+                    {{"x", MakeArray({1}, {3})}});
+  // Training loops turn the output into its gradient where it lies.
+  NDArray output = bound.executor->outputs()[0];
+  const auto train = [&](double y) {
+    Write(bound.inputs.at("y"), {y});
+    bound.executor->Forward(true);
+    if (y < 0) EXPECT_ERROR(output.WaitToRead(), "not positive");
+    output -= MakeArray({1}, {7});
+    bound.executor->Backward({output});
+    return Read(bound.gradients.at("x"));
+  };
+  EXPECT_THAT(train(1), ElementsAre(18));
+  EXPECT_ERROR(train(-1), "not positive");
+  EXPECT_THAT(train(2), ElementsAre(24));
+}
+
 TEST(GraphExecutor, HasNoResultBeforeARunHasSucceeded) {
   const Bound first(Apply("_test_positive", {Var("x")}), {{"x", MakeArray({1}, {-1})}});
   const Bound second(Apply("square", {Var("x")}), {{"x", first.executor->outputs()[0]}});
