@@ -45,7 +45,8 @@ class NaiveEngine final : public Engine {
     Run(fn, exec_ctx);
   }
   void DeleteVariable(SyncFunction delete_fn, Context, Var*) override {
-    PushSync(std::move(delete_fn), Context(), {}, {});
+    // Nothing uses it any more, so that this need not wait for a turn.
+    delete_fn({&stream_});
   }
 
   void WaitForVar(Var*) override {}
@@ -55,14 +56,12 @@ class NaiveEngine final : public Engine {
  private:
   void Run(const AsyncFunction& fn, Context exec_ctx) {
     common::CheckCpu(exec_ctx, "GPU is not enabled");
+    const Turn turn(true);
     auto completion = std::make_unique<Completion>();
-    RunContext run_ctx;
-    run_ctx.stream = &stream_;
-    fn(std::move(run_ctx), CallbackOnComplete{OnComplete, this, completion.get()});
+    fn({&stream_}, {OnComplete, this, completion.get()});
     const bool completed = completion->done;
     if (!completed) {
       // The callback may still be called later, and writes there.
-      const std::lock_guard<std::mutex> lock(mutex_);
       unreported_.push_back(std::move(completion));
     }
     CHECK(completed) << "NaiveEngine only support synchronize Push so far";
@@ -77,13 +76,20 @@ class NaiveEngine final : public Engine {
 
   std::atomic<uintptr_t> variables_{0};
   vexil::Stream<vexil::cpu> stream_;
-  kestro::HeldAtFork<std::mutex> mutex_;
   std::vector<std::unique_ptr<Completion>> unreported_;
 };
 
 }  // namespace
 
 Engine* CreateNaiveEngine() { return new NaiveEngine(); }
+
+bool Turn::Set(bool has) {
+  static auto& turn = *new kestro::HeldAtFork<std::mutex>;
+  static thread_local bool has_turn = false;
+  if (has && !has_turn) turn.lock();
+  if (!has && has_turn) turn.unlock();
+  return std::exchange(has_turn, has);
+}
 
 bool IsNaive(const Engine& engine) { return dynamic_cast<const NaiveEngine*>(&engine) != nullptr; }
 

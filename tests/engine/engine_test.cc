@@ -357,6 +357,27 @@ TEST(NaiveEngine, ThePushThrowsWhatGoesWrong) {
                "NaiveEngine only support synchronize Push so far");
 }
 
+TEST(NaiveEngine, OperationsOfSeveralThreadsTakeTurns) {
+  const std::unique_ptr<Engine> engine(CreateNaiveEngine());
+  int count = 0;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([&] {
+      for (int k = 0; k < 1000; ++k) {
+        engine->PushSync(
+            [&](RunContext) {
+              const int before = count;
+              engine->PushSync([](RunContext) { std::this_thread::yield(); }, Context(), {}, {});
+              count = before + 1;
+            },
+            Context(), {}, {});
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(count, 4000);
+}
+
 // Failures.
 
 TEST_P(ThreadedEngineTest, AFailureReachesWhoeverWaitsForSomethingComputedFromIt) {

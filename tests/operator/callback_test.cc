@@ -421,6 +421,17 @@ TEST_P(ArrayCallbacks, CannotWaitForThemselves) {
   EXPECT_THAT(Read(Behind(out)), ElementsAre(10, 21));
 }
 
+TEST(CustomCallbacks, MayWaitForWhatAnotherThreadComputes) {
+  Binding binding("Custom");
+  binding.forward = [](const Pass& pass) {
+    std::thread([&] { Write(pass[2], Read(pass[0] * pass[1])); }).join();
+    return true;
+  };
+  const Bound net = binding.Bind();
+  net.executor->Forward(false);
+  EXPECT_THAT(Read(net.executor->outputs()[0]), ElementsAre(10, 21));
+}
+
 TEST(CustomCallbacks, MayWaitWhileTheBackwardPassBegins) {
   Binding binding("Custom");
   binding.num_deps = 2;

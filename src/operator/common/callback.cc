@@ -57,6 +57,7 @@ struct Running {
   }
 
   Callbacks& all = Callbacks::Get();
+  const engine::Turn given_back{false};
 };
 
 void CheckList(const char* callback, int count, const void* list) {
