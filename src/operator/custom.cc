@@ -198,7 +198,7 @@ class CustomOp : public Operator {
     ArrayPass pass(ctx);
     pass.Add(QV_TAG_INPUT, in_data);
     pass.Add(QV_TAG_OUTPUT, out_data);
-    pass.Add(QV_TAG_INPUT_GRAD, in_grad);
+    pass.AddResults(QV_TAG_INPUT_GRAD, in_grad, req);
     pass.Add(QV_TAG_AUX_STATE, aux_states);
     pass.Add(QV_TAG_OUTPUT_GRAD, out_grad);
     const std::vector<int> reqs(req.begin(), req.end());

@@ -396,6 +396,20 @@ TEST_P(ArrayCallbacks, FailOnePassAfterItsQueuedWork) {
   }
 }
 
+TEST_P(ArrayCallbacks, AddNothingInAPassThatFails) {
+  const Bound net = binding.Bind(kAddTo);
+  for (bool fails : {false, true, false}) {
+    binding.backward = [fails](const Pass& pass) { return Binding::Differentiate(pass) && !fails; };
+    const auto train = [&] { return net.Train(), Read(net.gradients.at("p_a")); };
+    if (fails) {
+      EXPECT_ERROR(train(), "The callback backward has failed");
+    } else {
+      train();
+    }
+  }
+  EXPECT_THAT(Read(net.gradients.at("p_a")), ElementsAre(11, 15));
+}
+
 TEST_P(ArrayCallbacks, GetNoMemoryForWhatTheyHaveNotDeclared) {
   binding.num_deps = 1;
   std::vector<int> tags, types;

@@ -161,8 +161,7 @@ void ArrayPass::AddResults(int tag, const Blobs& blobs, const Requests& req) {
     NDArray& array = arrays_[first + i];
     if (array.is_none() || req[i] == kWriteTo || req[i] == kWriteInplace) continue;
     array = NDArray(array.shape(), Context(), true, array.dtype());
-    const TBlob zeros = array.data();
-    if (req[i] == kAddTo) additions_.emplace_back(zeros, blobs[i]);
+    if (req[i] == kAddTo) additions_.emplace_back(array.data(), blobs[i]);
   }
 }
 

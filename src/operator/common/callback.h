@@ -82,8 +82,8 @@ class ArrayPass {
 
   /*! \brief Appends an array over the memory of each blob; a none array for an empty one. */
   void Add(int tag, const Blobs& blobs);
-  /*! \brief The same for a binding that is not told the requests. Where its result is to be added
-   *  or dropped, it gets an array of zeros to store it in. */
+  /*! \brief The same for results. One that is to be added or dropped goes to an array of zeros: a
+   *  binding may not be told the requests, and a pass that fails adds nothing. */
   void AddResults(int tag, const Blobs& blobs, const Requests& req);
 
   /*! \brief Hands the arrays over, and ends the pass after all that the callback has queued on
