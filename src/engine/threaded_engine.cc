@@ -98,11 +98,9 @@ void CheckDevice(Context ctx) { common::CheckCpu(ctx, "Please compile with CUDA 
 }  // namespace
 
 void ThreadedVar::ForgetAncestors() {
-  // While a write was running, it may have been changing these.
-  if (writing_) {
-    new (&spoiled.failures) FailureList;
-    spoiled.has_old_value = false;
-  }
+  const bool for_one_pass = spoiled.for_one_pass;
+  // While a write was running, it may have been changing the others.
+  if (writing_) new (&spoiled) Spoiled{{}, false, for_one_pass};
   // The queue begins with a write.
   if (writing_ || first_ != nullptr) spoiled.failures.push_back(cut_off);
   writing_ = false;
