@@ -911,7 +911,7 @@ int QVDataIterGetIterInfo(QVDataIterCreator creator, const char** name, const ch
  *
  * ImageRecordIter first reads all images if the file that "mean_img" names is still to be made. The
  * mean is that of images already multiplied by "scale", but is subtracted before that: have it made
- * by an iterator with a scale of 1.
+ * by an iterator with a scale of 1. "dtype" is for images, not for their labels.
  * \param creator The kind of iterator.
  * \param num_param Number of parameters.
  * \param keys Their names; those that the iterator does not know are ignored.

@@ -124,7 +124,7 @@ If set ``data_csv = 'data/'``, then all files in this directory will be read.
     .add_arguments(PrefetcherParam::__MANAGER__()->GetFieldInfo())
     .set_function([] {
       return std::make_unique<PrefetcherIter>(
-          std::make_unique<BatchLoader>(std::make_unique<CSVIter>()));
+          std::make_unique<BatchLoader>(std::make_unique<CSVIter>()), true);
     });
 
 }  // namespace

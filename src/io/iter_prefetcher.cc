@@ -32,7 +32,8 @@ bool PrefetcherIter::Fill(DataBatch** cell) {
     *cell = new DataBatch;
     (*cell)->index.resize(batch.batch_size);
     for (const TBlob& blob : batch.data) {
-      const int dtype = param_.dtype ? *param_.dtype : blob.type_flag_;
+      const bool converts = param_.dtype && ((*cell)->data.empty() || converts_labels_);
+      const int dtype = converts ? *param_.dtype : blob.type_flag_;
       (*cell)->data.emplace_back(blob.shape_, Context(), false, dtype);
     }
   }

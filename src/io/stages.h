@@ -173,8 +173,10 @@ class BatchLoader : public IIterator<TBlobBatch> {
 /*! \brief Makes arrays of batches, on a thread of its own and ahead of their use. */
 class PrefetcherIter : public IIterator<DataBatch> {
  public:
-  explicit PrefetcherIter(std::unique_ptr<IIterator<TBlobBatch>> loader)
-      : loader_(std::move(loader)) {}
+  /*! \param converts_labels Whether `dtype` is for labels, too. That of pixels may be too small. */
+  explicit PrefetcherIter(std::unique_ptr<IIterator<TBlobBatch>> loader,
+                          bool converts_labels = false)
+      : loader_(std::move(loader)), converts_labels_(converts_labels) {}
   ~PrefetcherIter() override;
 
   void Init(const kestro::parameter::KeyValues& kwargs) override;
@@ -189,6 +191,7 @@ class PrefetcherIter : public IIterator<DataBatch> {
   void Reset();
 
   std::unique_ptr<IIterator<TBlobBatch>> loader_;
+  bool converts_labels_;
   PrefetcherParam param_;
   DataBatch* current_ = nullptr;
   /*! \brief The batches that the caller may still be using, the oldest first. */

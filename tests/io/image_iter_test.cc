@@ -121,8 +121,9 @@ TEST_F(ImageRecords, HaveLabelsInTheHeaderBehindItOrInAList) {
                  1),
       ElementsAre(0.5, 10, -1, 0));
 
-  Write({ImageRecord(0, TwoPixels(), {1, 2, 3})});
-  EXPECT_THAT(NextValues(Open(kBytes, {{"label_width", "3"}}), 1), ElementsAre(1, 2, 3));
+  Write({ImageRecord(0, TwoPixels(), {1, 2, 999})});
+  EXPECT_THAT(NextValues(Open(kBytes, {{"label_width", "3"}, {"dtype", "uint8"}}), 1),
+              ElementsAre(1, 2, 999));
 }
 
 TEST_F(ImageRecords, ComeInOrderOrShuffledAnewInEachPass) {
