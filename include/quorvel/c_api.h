@@ -439,9 +439,8 @@ int QVFuncInvokeEx(QVFunctionHandle fun, const QVNDArrayHandle* use_vars, const 
 
 /* ---- Operators and symbols ----
  *
- * Layers, such as "Convolution", are known from the first call of QVListAllOpNames() or
- * QVSymbolListAtomicSymbolCreators() on. Make it at the start of a program, before other threads
- * work with operators. */
+ * Layers, such as "Convolution", are known once a function below has listed all operators or loaded
+ * a graph. Call one at the start of a program, before other threads work with operators. */
 
 /*!
  * \brief Lists the names of all operators, aliases included, in ascending order.

@@ -1,13 +1,9 @@
 #include "c_api/c_api_common.h"
 
 #include <kestro/json.h>
-#include <kestro/process.h>
 #include <zorbel/pass.h>
 
-#include <mutex>
 #include <utility>
-
-#include "zorbel/bridge.h"
 
 namespace quorvel {
 namespace {
@@ -50,13 +46,6 @@ TShape ShapeAt(uint32_t i, const uint32_t* offsets, const uint32_t* dims) {
   CHECK_LE(offsets[i], offsets[i + 1]) << "the offsets of the given shapes decrease";
   if (offsets[i] != offsets[i + 1]) NotNull(dims, "the dimensions of the given shapes");
   return TShape(dims + offsets[i], dims + offsets[i + 1]);
-}
-
-void RegisterLayers() {
-  static auto& mutex = *new kestro::HeldAtFork<std::mutex>;
-  const std::lock_guard<std::mutex> lock(mutex);
-  op::RegisterLegacyOpProp();
-  op::RegisterLegacyNDFunc();
 }
 
 // The type of the version below, as JSON names it.

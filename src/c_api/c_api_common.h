@@ -52,8 +52,6 @@ std::vector<NDArray> CopyArrays(const QVNDArrayHandle* handles, uint32_t count, 
 /*! \brief Shape number `i` of several whose dimensions stand one after the other. */
 TShape ShapeAt(uint32_t i, const uint32_t* offsets, const uint32_t* dims);
 
-/*! \brief Makes all layers and array functions known as operators, unless they already are. */
-void RegisterLayers();
 /*! \brief The graph of a symbol, marked with the version that saved graphs carry. */
 zorbel::Graph Symbol2Graph(const zorbel::Symbol& symbol);
 /*! \brief Reads a symbol from JSON text of any version. */

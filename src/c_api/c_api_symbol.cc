@@ -13,6 +13,7 @@
 
 #include "c_api/c_api_common.h"
 #include "operator/common/hidden_keys.h"
+#include "zorbel/bridge.h"
 
 using namespace quorvel;
 using zorbel::Symbol;
@@ -20,12 +21,12 @@ using zorbel::Symbol;
 // Operators.
 
 int QVListAllOpNames(uint32_t* out_size, const char*** out_array) {
-  const int status = Guard(RegisterLayers);
+  const int status = Guard(op::RegisterLayers);
   return status != 0 ? status : ZBListAllOpNames(out_size, out_array);
 }
 
 int QVSymbolListAtomicSymbolCreators(uint32_t* out_size, QVOperatorHandle** out_array) {
-  const int status = Guard(RegisterLayers);
+  const int status = Guard(op::RegisterLayers);
   return status != 0 ? status : ZBListUniqueOps(out_size, out_array);
 }
 

@@ -125,11 +125,10 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
                            const char* const* output_keys, QVPredictorHandle* out_predictor) {
   return Guard([&] {
     CHECK_NOTNULL(out_predictor);
-    RegisterLayers();
-    Symbol symbol = LoadSymbol(CHECK_NOTNULL(symbol_json));
-    if (output_count != 0) {
-      symbol = SelectOutputs(symbol, output_count, CHECK_NOTNULL(output_keys));
-    }
+    const Symbol network = LoadSymbol(CHECK_NOTNULL(symbol_json));
+    const Symbol symbol = output_count == 0
+                              ? network
+                              : SelectOutputs(network, output_count, CHECK_NOTNULL(output_keys));
 
     std::vector<NDArray> data;
     std::vector<std::string> names;

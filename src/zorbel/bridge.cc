@@ -327,5 +327,9 @@ void RegisterLegacyNDFunc() {
   }
 }
 
+void RegisterLayers() {
+  [[maybe_unused]] static const bool done = (RegisterLegacyOpProp(), RegisterLegacyNDFunc(), true);
+}
+
 }  // namespace op
 }  // namespace quorvel

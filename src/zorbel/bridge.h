@@ -8,16 +8,14 @@
 namespace quorvel {
 namespace op {
 
-/*!
- * \brief Registers an operator for every layer, and one for its gradients, "_backward_" + name.
- *
- * Those that are registered already stay as they are, so this may be called again at any time, but
- * not by two threads at once. The same holds for RegisterLegacyNDFunc.
- */
+/*! \brief Registers an operator for every layer, and one for its gradients, "_backward_" + name. */
 void RegisterLegacyOpProp();
 
 /*! \brief Registers an operator for every array function; it runs through "FNDArrayFunction". */
 void RegisterLegacyNDFunc();
+
+/*! \brief Does both, once in a process. Whoever lists operators or loads a graph calls it first. */
+void RegisterLayers();
 
 /*! \brief The property that a layer's node and its gradient node share. */
 const OperatorProperty& OpPropGetOpProperty(const zorbel::NodeAttrs& attrs);

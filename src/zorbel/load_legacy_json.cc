@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "operator/common/hidden_keys.h"
+#include "zorbel/bridge.h"
 
 namespace quorvel {
 namespace {
@@ -134,6 +135,7 @@ void CheckEntries(const std::vector<NodePtr>& nodes, const std::vector<NodeEntry
 }
 
 zorbel::Graph LoadLegacyJSONPass(zorbel::Graph src) {
+  op::RegisterLayers();
   // The parameters are parsed below, since older versions wrote more than that into them.
   src.SetAttr("load_json_no_parse", true);
   zorbel::Graph graph = zorbel::ApplyPass(std::move(src), "LoadJSON");

@@ -129,6 +129,17 @@ TEST(SymbolFunctions, KeepTheInputsAndOutputsOfAnOperator) {
   EXPECT_OK(QVSymbolSetAttr(layer, "lr_multiplier", "3")) << "a note that is no parameter";
 }
 
+TEST(SymbolFunctions, LoadLayersBeforeAnyAreListed) {
+  QVSymbolHandle handle = nullptr;
+  EXPECT_OK(QVSymbolCreateFromJSON(R"({
+    "nodes": [{"op": "null", "name": "data", "inputs": []},
+              {"op": "LeakyReLU", "name": "relu", "attr": {"act_type": "prelu"},
+               "inputs": [[0, 0]]}],
+    "arg_nodes": [0], "heads": [[1, 0]]})",
+                                   &handle));
+  EXPECT_THAT(Symbol(handle).List(QVSymbolListArguments), ElementsAre("data", "relu_gamma"));
+}
+
 TEST(SymbolFunctions, SaveAndLoad) {
   const TempDir dir;
   const std::string path = dir / "net.json";

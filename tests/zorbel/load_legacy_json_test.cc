@@ -17,7 +17,6 @@ using zorbel::NodePtr;
 
 /*! \brief Loads a text whose nodes are given, the last being the output. */
 Graph Load(const std::string& nodes, size_t num_nodes, const std::string& version = "") {
-  op::RegisterLegacyOpProp();
   std::string attrs;
   if (!version.empty()) attrs = R"(, "attrs": {"quorvel_version": ["int", )" + version + "]}";
   Graph graph;

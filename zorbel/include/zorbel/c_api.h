@@ -94,8 +94,8 @@ void ZBAPISetLastError(const char* msg);
 
 /* ---- Operators ----
  *
- * Layers, such as "Convolution", are among them only after the first call of QVListAllOpNames() or
- * QVSymbolListAtomicSymbolCreators() of quorvel/c_api.h. */
+ * Call QVListAllOpNames() of quorvel/c_api.h first. Before that, layers such as "Convolution" are
+ * missing, or there but of no use yet. */
 
 /*!
  * \brief Finds an operator.
