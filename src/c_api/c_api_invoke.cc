@@ -71,7 +71,7 @@ std::string ShapesOf(const std::vector<NDArray>& arrays) {
 }
 
 /*! \brief Infers the outputs, makes those that are missing and checks those that are given. */
-void SetShapeType(Call* call, Inferred* arguments, Inferred* results) {
+void PrepareOutputs(Call* call, Inferred* arguments, Inferred* results) {
   static const auto& infershape = Op::GetAttr<zorbel::FInferShape>("FInferShape");
   static const auto& infertype = Op::GetAttr<zorbel::FInferType>("FInferType");
   const NodeAttrs& attrs = call->attrs;
@@ -258,7 +258,7 @@ std::vector<NDArray> Push(Call call, size_t num_visible_outputs) {
   // a binding that is asked for shapes may make calls of its own.
   QVAPIThreadLocalEntry* entry = QVAPIThreadLocalEntry::Get();
   Inferred arguments = std::move(entry->arguments), results = std::move(entry->outputs);
-  SetShapeType(&call, &arguments, &results);
+  PrepareOutputs(&call, &arguments, &results);
   const auto& kernels = call.ctx.dev_type == Context::kGPU ? fgpu : fcpu;
   const bool has_kernel = kernels.count(op) != 0;
   CHECK(has_kernel || createop.count(op))
