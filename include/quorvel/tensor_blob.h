@@ -67,8 +67,8 @@ class TBlob {
   DType* Typed() const {
     CHECK(Device::kDevMask == dev_mask_) << "TBlob.get: device type do not match specified type";
     CHECK(vexil::DataType<DType>::kFlag == type_flag_)
-        << "TBlob.get_with_shape: data type do not match specified type."
-        << "Expected: " << type_flag_ << " v.s. given " << vexil::DataType<DType>::kFlag;
+        << "TBlob.get_with_shape: data type do not match specified type.Expected: " << type_flag_
+        << " v.s. given " << vexil::DataType<DType>::kFlag << ", the array has type " << type_flag_;
     return static_cast<DType*>(dptr_);
   }
 

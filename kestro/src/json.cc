@@ -9,8 +9,8 @@
 namespace kestro {
 namespace {
 
-/*! \brief A character for a message; nothing at the end of the text. */
-std::string Shown(int ch) { return ch == EOF ? "" : std::string(1, static_cast<char>(ch)); }
+/*! \brief A character for a message. */
+std::string Shown(int ch) { return ch == EOF ? "the end" : std::string(1, static_cast<char>(ch)); }
 
 }  // namespace
 
@@ -107,7 +107,7 @@ void JSONReader::ReadString(std::string* value) {
         case '"':
           break;
         default:
-          LOG(FATAL) << "unknown string escape \\" << Shown(ch);
+          LOG(FATAL) << "unknown string escape \\" << Shown(ch) << ", error at" << line_info();
       }
     }
     text += static_cast<char>(ch);

@@ -281,7 +281,7 @@ std::vector<T> KnownInputs(const zorbel::Graph& graph, const char* source, uint3
     candidates += "\t[" + std::to_string(i) + "]" + name + "\n";
   }
   for (const auto& [name, value] : known) {
-    CHECK(names.count(name)) << source << "Keyword argument name " << name << " not found."
+    CHECK(names.count(name)) << source << " Keyword argument name " << name << " not found."
                              << candidates;
   }
   return values;

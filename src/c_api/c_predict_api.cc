@@ -50,13 +50,15 @@ void CopyFloats(const NDArray& array, float* data, size_t size) {
   }
 }
 
-/*! \brief The symbol whose outputs are those of the named operators. */
-Symbol SelectOutputs(const Symbol& symbol, uint32_t count, const char* const* keys) {
+/*! \brief The symbol whose outputs are those of the named operators; its own if none is named. */
+Symbol SelectOutputs(const Symbol& symbol, uint32_t count, const char* const* output_keys) {
+  if (count == 0) return symbol;
+  CHECK_NOTNULL(output_keys);
   const Symbol internals = symbol.GetInternals();
   const std::vector<std::string> all_out = internals.ListOutputNames();
   std::vector<Symbol> selected(count);
   for (uint32_t i = 0; i < count; ++i) {
-    const std::string name = std::string(CHECK_NOTNULL(keys[i])) + "_output";
+    const std::string name = std::string(CHECK_NOTNULL(output_keys[i])) + "_output";
     const auto found = std::find(all_out.begin(), all_out.end(), name);
     CHECK(found != all_out.end()) << "didn't find node name: " << name;
     selected[i] = internals[found - all_out.begin()];
@@ -99,9 +101,8 @@ std::vector<NDArray> MakeArrays(const std::vector<std::string>& names, const Sha
     }
     const auto& [name, from] = *param;
     CHECK(!from.is_none()) << "the parameter " << name << " has no values";
-    CHECK(from.shape() == to.shape())
-        << "operands shape mismatch"
-        << "from.shape = " << from.shape() << " to.shape=" << to.shape() << " for " << name;
+    CHECK(from.shape() == to.shape()) << "operands shape mismatch from.shape = " << from.shape()
+                                      << " to.shape=" << to.shape() << " for " << name;
     CopyFromTo(from, &to);
   }
   return arrays;
@@ -126,9 +127,7 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
   return Guard([&] {
     CHECK_NOTNULL(out_predictor);
     const Symbol network = LoadSymbol(CHECK_NOTNULL(symbol_json));
-    const Symbol symbol = output_count == 0
-                              ? network
-                              : SelectOutputs(network, output_count, CHECK_NOTNULL(output_keys));
+    const Symbol symbol = SelectOutputs(network, output_count, output_keys);
 
     std::vector<NDArray> data;
     std::vector<std::string> names;
@@ -142,9 +141,13 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
       CHECK_NOTNULL(input_keys);
       CHECK_NOTNULL(input_shape_offsets);
     }
+    // Those that only other outputs need are no mistake.
+    const std::vector<std::string> inputs = network.ListInputNames(Symbol::kAllInputs);
     for (uint32_t i = 0; i < input_count; ++i) {
-      known_shapes[CHECK_NOTNULL(input_keys[i])] =
-          ShapeAt(i, input_shape_offsets, input_shape_dims);
+      const std::string name = CHECK_NOTNULL(input_keys[i]);
+      CHECK(std::count(inputs.begin(), inputs.end(), name))
+          << "the network has no input \"" << name << '"';
+      known_shapes[name] = ShapeAt(i, input_shape_offsets, input_shape_dims);
     }
     CheckParameters(symbol, params, known_shapes);
     Shapes input_shapes;

@@ -22,7 +22,7 @@ Engine* CreateEngine() {
   if (type == "NaiveEngine") engine = CreateNaiveEngine();
   if (type == "ThreadedEngine") engine = CreateThreadedEnginePooled();
   if (type == "ThreadedEnginePerDevice") engine = CreateThreadedEnginePerDevice();
-  if (engine == nullptr) LOG(FATAL) << "Cannot find Engine " << type;
+  if (engine == nullptr) LOG(FATAL) << "Cannot find Engine " << type << " (QUORVEL_ENGINE_TYPE)";
   if (setting != nullptr) LOG(INFO) << "Quorvel start using engine: " << type;
   return engine;
 }

@@ -48,7 +48,8 @@ void ImageRecordIOParser::Init(const kestro::parameter::KeyValues& kwargs) {
   if (!param_.path_imglist.empty()) {
     label_map_.emplace(param_.path_imglist, param_.label_width, !param_.verbose);
   }
-  CHECK(!param_.path_imgrec.empty()) << "ImageRecordIOIterator: must specify image_rec";
+  CHECK(!param_.path_imgrec.empty())
+      << "ImageRecordIOIterator: must specify image_rec (path_imgrec)";
   if (param_.verbose) {
     LOG(INFO) << "ImageRecordIOParser: " << param_.path_imgrec << ", use " << slices_.size()
               << " threads for decoding..";
@@ -145,11 +146,12 @@ const void* ImageRecordIOParser::FindLabel(const ImageRecordIO& rec) const {
   if (rec.label != nullptr) {
     CHECK_EQ(param_.label_width, rec.num_label)
         << "rec file provide " << rec.num_label << "-dimensional label but label_width is set to "
-        << param_.label_width;
+        << param_.label_width << ", at index " << rec.header.id[0];
     return rec.label;
   }
   CHECK_EQ(param_.label_width, 1) << "label_width must be 1 unless an imglist is provided or the "
-                                     "rec file is packed with multi dimensional label";
+                                     "rec file is packed with multi dimensional label, at index "
+                                  << rec.header.id[0];
   return &rec.header.label;
 }
 

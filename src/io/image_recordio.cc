@@ -35,7 +35,8 @@ void ImageRecordIO::Load(const char* buf, size_t size) {
   content = buf + sizeof(header);
   content_size = size - sizeof(header);
   num_label = header.flag;
-  CHECK_GE(content_size, sizeof(float) * num_label) << "a record ends within its labels";
+  CHECK_GE(content_size, sizeof(float) * num_label)
+      << "a record ends within its labels, at index " << header.id[0];
   label = num_label == 0 ? nullptr : content;
   content += sizeof(float) * num_label;
   content_size -= sizeof(float) * num_label;

@@ -77,9 +77,9 @@ bool BatchLoader::AddInstance(uint32_t slot) {
   CHECK_EQ(d.data.size(), buffers_.size()) << "all examples must have the same fields";
   batch_.inst_index[slot] = d.index;
   for (size_t i = 0; i < d.data.size(); ++i) {
-    CHECK_EQ(unit_size_[i], d.data[i].Size());
     const TBlob target = Slot(i, slot);
-    CHECK_EQ(target.shape_, d.data[i].shape_) << "all examples must have the same shape";
+    CHECK_EQ(target.shape_, d.data[i].shape_)
+        << "all examples must have the same shape, at index " << d.index;
     vexil::TypeFlagSwitch(target.type_flag_, [&](auto type) {
       using DType = decltype(type);
       const auto source = d.data[i].FlatTo1D<vexil::cpu, DType>();

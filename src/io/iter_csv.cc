@@ -25,6 +25,7 @@ class RowReader {
  public:
   void Open(const std::string& path, const TShape& shape) {
     CHECK(shape.ndim() != 0 && shape.Size() != 0) << "the shape " << shape << " has no elements";
+    path_ = path;
     shape_ = shape;
     parser_ = kestro::Parser<unsigned>::Create(path, 0, 1, "csv");
   }
@@ -34,7 +35,7 @@ class RowReader {
     parser_->BeforeFirst();
     row_ = rows_ = 0;
   }
-  bool Next(TBlob* out) {
+  bool Next(uint32_t index, TBlob* out) {
     while (row_ == rows_) {
       if (!parser_->Next()) return false;
       row_ = 0;
@@ -43,13 +44,14 @@ class RowReader {
     const kestro::Row<unsigned> row = parser_->Value()[row_++];
     CHECK_EQ(row.length, shape_.Size())
         << "The data size in CSV do not match size of shape: specified shape=" << shape_
-        << ", the csv row-length=" << row.length;
+        << ", the csv row-length=" << row.length << " in row " << index + 1 << " of " << path_;
     *out = TBlob(const_cast<float*>(row.value), shape_, vexil::cpu::kDevMask, vexil::kFloat32);
     return true;
   }
 
  private:
   std::unique_ptr<kestro::Parser<unsigned>> parser_;
+  std::string path_;
   TShape shape_;
   /*! \brief The next row of the current block, and their number. */
   size_t row_ = 0;
@@ -74,11 +76,12 @@ class CSVIter : public IIterator<DataInst> {
   }
 
   bool Next() override {
-    if (!data_.Next(&instance_.data[0])) return false;
     instance_.index = next_index_++;
+    if (!data_.Next(instance_.index, &instance_.data[0])) return false;
     if (label_.is_open()) {
-      CHECK(label_.Next(&instance_.data[1]))
-          << "Data CSV's row is smaller than the number of rows in label_csv";
+      CHECK(label_.Next(instance_.index, &instance_.data[1]))
+          << "Data CSV's row is smaller than the number of rows in label_csv, which has only "
+          << instance_.index;
     }
     return true;
   }

@@ -94,7 +94,7 @@ void ImageNormalizeIter::CreateMeanImg() {
               << ": create mean image, this will take some time...";
   }
   const auto start = std::chrono::steady_clock::now();
-  CHECK(Next()) << "input iterator failed.";
+  CHECK(Next()) << "input iterator failed. There is no image for " << param_.mean_img;
   mean_img_.Resize(out_img_.shape_);
   vexil::Copy(mean_img_, out_img_);
   uint64_t count = 1;

@@ -62,6 +62,8 @@ TEST(Predictor, RunsANetwork) {
   Network net;
   EXPECT_THAT(net.Predict(), ElementsAre(12, 21));
   net.outputs = {"turn"};
+  net.inputs = {"x", "sum_total"};  // the second is for another output
+  net.offsets = {0, 1, 1};
   EXPECT_THAT(net.Predict(), ElementsAre(2, 1));
 }
 
@@ -131,12 +133,13 @@ TEST(Predictor, RefusesWhatDoesNotFit) {
       {[](Network* net) {
          net->params = Saved({Array({3}, {1, 2, 3})}, {"aux:sum_total"});
        },
-       "operands shape mismatchfrom.shape = (3,) to.shape=(2,) for aux:sum_total"},
+       "operands shape mismatch from.shape = (3,) to.shape=(2,) for aux:sum_total"},
       {[](Network* net) {
          net->params = Saved({Array({2}, {1, 2})}, {"sum_total"});
        },
        "the parameters lack \"aux:sum_total\""},
-      {[](Network* net) { net->inputs = {"y"}; },
+      {[](Network* net) { net->inputs = {"y"}; }, "the network has no input \"y\""},
+      {[](Network* net) { net->inputs = {}; },
        "The shape information of is not enough to get the shapes of \"x\""},
       {[](Network* net) {
          net->offsets = {1, 0};

@@ -322,7 +322,7 @@ TEST_P(EngineTest, ArraysAreFreedWhileTheProcessExits) {
 
 TEST(Engine, IsOfTheKindThatTheEnvironmentNames) {
   setenv("QUORVEL_ENGINE_TYPE", "threadedengine", 1);
-  EXPECT_ERROR(CreateEngine(), "Cannot find Engine threadedengine");
+  EXPECT_ERROR(CreateEngine(), "Cannot find Engine threadedengine (QUORVEL_ENGINE_TYPE)");
   setenv("QUORVEL_ENGINE_TYPE", "NaiveEngine", 1);
   const std::unique_ptr<Engine> engine(CreateEngine());
   unsetenv("QUORVEL_ENGINE_TYPE");

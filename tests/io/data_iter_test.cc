@@ -168,9 +168,9 @@ TEST(CSVIter, ReportsABadRowBehindTheBatchesBefore) {
   } cases[] = {
       {"0\n1\n2\n3\n4,5\n", Rows(9), "(1,)", "2", 2,
        "The data size in CSV do not match size of shape: specified shape=(1,), the csv "
-       "row-length=2"},
+       "row-length=2 in row 5 of "},
       {Rows(9), Rows(5), "(1,)", "2", 2,
-       "Data CSV's row is smaller than the number of rows in label_csv"},
+       "Data CSV's row is smaller than the number of rows in label_csv, which has only 5"},
       {Rows(3), Rows(3), "(1,)", "8", 0, "number of input must be bigger than batch size"},
       {"0,1,2\n", "0\n", "(3,)", "2147483647", 0, "a batch of shape (2147483647,3) is too large"},
   };

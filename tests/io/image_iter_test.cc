@@ -185,7 +185,7 @@ TEST_F(ImageRecords, FailAtTheBatchOfTheFirstBadOne) {
     const char* error;
   } cases[] = {
       {std::string(23, '\0'), {}, "(23 vs. 24) a record ends within its header"},
-      {ImageRecord(77, "", {1, 2, 3}).substr(0, 35), {}, "a record ends within its labels"},
+      {ImageRecord(77, "", {1, 2, 3}).substr(0, 35), {}, "ends within its labels, at index 77"},
       {ImageRecord(77, ""), {}, "Invalid image with index 77"},
       {ImageRecord(77, good.substr(0, good.size() / 2)), {{"resize", "8"}}, "index 77. It is cut"},
       {ImageRecord(77, huge), {}, "index 77. It is cut, too large"},
@@ -193,9 +193,11 @@ TEST_F(ImageRecords, FailAtTheBatchOfTheFirstBadOne) {
       {ImageRecord(77, TwoPixels()), {{"data_shape", "(3,2,2)"}}, "smaller than input shape"},
       {ImageRecord(77, good, {1, 2}),
        {},
-       "provide 2-dimensional label but label_width is set to 1"},
+       "provide 2-dimensional label but label_width is set to 1, at index 77"},
       {ImageRecord(77, good), {{"path_imglist", list}}, "fail to find imagelabel for id 77"},
-      {ImageRecord(77, Encode(".png", Noise(10, 40))), {{"aug_seq", ""}}, "have the same shape"},
+      {ImageRecord(77, Encode(".png", Noise(10, 40))),
+       {{"aug_seq", ""}},
+       "have the same shape, at index 77"},
   };
   for (auto c : cases) {
     // Later slices have good records and another bad one, none of which may show.
@@ -235,7 +237,7 @@ TEST_F(ImageRecords, FailAtTheFirstBatchIfNoneFits) {
     const char* error;
   } cases[] = {
       {{{"data_shape", "(2,1,2)"}}, "Invalid output shape (2,1,2)"},
-      {{{"label_width", "2"}}, "label_width must be 1 unless an imglist is provided"},
+      {{{"label_width", "2"}}, "multi dimensional label, at index 0"},
       {{{"data_shape", "(4,1,2)"}, {"random_l", "9"}}, "index 0. It has 3 channels after"},
       {{{"data_shape", "(1,1,2)"}, {"random_l", "9"}}, "Invalid image with index 0. OpenCV"},
       {{{"mean_img", MeanFile("mean", {Range({3, 2, 1})})}}, "Shapes of operands are not the same"},
@@ -251,7 +253,7 @@ TEST_F(ImageRecords, RefuseBadParametersAtOnce) {
     KeyValues kwargs;
     const char* error;
   } cases[] = {
-      {{{"path_imgrec", ""}}, "ImageRecordIOIterator: must specify image_rec"},
+      {{{"path_imgrec", ""}}, "ImageRecordIOIterator: must specify image_rec (path_imgrec)"},
       {{{"aug_seq", "aug_default,blur"}}, "Cannot find image augmenter 'blur'"},
       {{{"max_crop_size", "1"}}, "max_crop_size needs a min_crop_size"},
       {{{"max_rotate_angle", "-1"}, {"rotate", "5"}}, "max_rotate_angle must not be negative"},

@@ -91,19 +91,20 @@ TEST(JSONReader, TellsWhatItExpectedAndWhere) {
       {[] { Read<Map>("[1, 2"); }, "Error at Line 0, around ^`1, 2`, Expect '{' but get '['"},
       {[] { Read<Ints>("\r\n\r\n{}"); }, "Error at Line 2, around ^`}`, Expect '[' but get '{'"},
       {[] { Read<Ints>("[1, 2"); },
-       "Error at Line 0, around ^``, JSON array expect ']' or ','. Get '' instead"},
+       "Error at Line 0, around ^``, JSON array expect ']' or ','. Get 'the end' instead"},
       {[] { Read<Ints>("[1.5]"); },
        "Error at Line 0, around ^`5]`, JSON array expect ']' or ','. Get '.' instead"},
       {[] { Read<Ints>("["); }, "Error at Line 0, around ^``, Expect number"},
       {[] { Read<Ints>("[99999999999]"); }, "Error at Line 0, around ^``, Expect number"},
       {[] { Read<Map>(R"({"a": "b")"); },
-       "Error at Line 0, around ^``, JSON object expect '}' or ',' ''"},
+       "Error at Line 0, around ^``, JSON object expect '}' or ',' 'the end'"},
       {[] { Read<Map>(R"({"a" "b"})"); },
        "Error at Line 0, around ^`b\"}`, Expect ':' but get '\"'"},
       {[] { Read<std::string>("x"); }, R"(Error at Line 0, around ^``, Expect '"' but get 'x')"},
       {[] { Read<std::string>("\"x\ny\""); },
        "Error at Line 0, around ^`y\"`, Expect '\"' but reach end of line "},
-      {[] { Read<std::string>(R"("\u0041")"); }, "unknown string escape \\u"},
+      {[] { Read<std::string>(R"("\u0041")"); },
+       "unknown string escape \\u, error at Line 0, around ^`0041\"`"},
   };
   for (const auto& c : cases) EXPECT_ERROR(c.read(), c.error);
 }

@@ -124,7 +124,7 @@ std::unique_ptr<InputSplit> InputSplit::Create(const std::string& uri, unsigned 
                                                unsigned nsplit, const std::string& type) {
   const io::URISpec spec(uri, part, nsplit);
   if (spec.uri == "stdin") return std::make_unique<io::StandardInputSplit>();
-  CHECK(part < nsplit) << "invalid input parameter for InputSplit::Create";
+  CHECK_LT(part, nsplit) << "invalid input parameter for InputSplit::Create";
   std::unique_ptr<io::InputSplitBase> split;
   if (type == "text") {
     split = std::make_unique<io::LineSplitter>(spec.uri);

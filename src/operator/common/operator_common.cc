@@ -115,7 +115,7 @@ std::vector<std::string> LhsRhsInputNames(const zorbel::NodeAttrs& attrs) { retu
 void CheckFloat32(int dtype) {
   CHECK_EQ(dtype, vexil::kFloat32)
       << "TBlob.get_with_shape: data type do not match specified type.Expected: " << dtype
-      << " v.s. given " << vexil::kFloat32 << ", only float32 is supported";
+      << " v.s. given " << vexil::kFloat32 << ", only float32 is supported, not type " << dtype;
 }
 
 int CheckAxis(int axis, int ndim) {

@@ -216,7 +216,8 @@ class Inference {
     try {
       infer(attrs, &inputs_, &outputs_);
     } catch (const std::exception& e) {
-      throw kestro::Error("Error in operator " + attrs.name + ": " + e.what());
+      const std::string& name = attrs.name.empty() ? attrs.op->name : attrs.name;
+      throw kestro::Error("Error in operator " + name + ": " + e.what());
     }
     return true;
   }
@@ -240,7 +241,8 @@ class Inference {
     if (it == variable.attrs.dict.end()) return;
     std::istringstream is(it->second);
     is.imbue(std::locale::classic());
-    CHECK(is >> values_[out_ent_id]) << "Invalid attribute";
+    CHECK(is >> values_[out_ent_id]) << "Invalid attribute " << attr_key_ << "=" << it->second
+                                     << " of \"" << variable.attrs.name << '"';
   }
 
   const IndexedGraph& idx_;

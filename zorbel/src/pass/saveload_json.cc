@@ -33,14 +33,14 @@ struct JSONNode {
       writer->EndArray();
     }
     void Load(kestro::JSONReader* reader) {
-      reader->BeginArray();
-      CHECK(reader->NextArrayItem()) << "invalid json format";
-      reader->Read(&node_id);
-      CHECK(reader->NextArrayItem()) << "invalid json format";
-      reader->Read(&index);
-      if (!reader->NextArrayItem()) return;
-      reader->Read(&version);
-      CHECK(!reader->NextArrayItem()) << "invalid json format";
+      std::vector<uint32_t> numbers;
+      reader->Read(&numbers);
+      CHECK(numbers.size() == 2 || numbers.size() == 3)
+          << "invalid json format, an input or output has " << numbers.size()
+          << " numbers: error at" << reader->line_info();
+      node_id = numbers[0];
+      index = numbers[1];
+      if (numbers.size() == 3) version = numbers[2];
     }
   };
 
