@@ -570,7 +570,9 @@ TEST(GraphExecutor, KeepsNoOutputThatTheCallerHasWritten) {
   const auto train = [&](double y) {
     Write(bound.inputs.at("y"), {y});
     bound.executor->Forward(true);
-    if (y < 0) EXPECT_ERROR(output.WaitToRead(), "not positive");
+    if (y < 0) {
+      EXPECT_ERROR(output.WaitToRead(), "not positive");
+    }
     output -= MakeArray({1}, {7});
     bound.executor->Backward({output});
     return Read(bound.gradients.at("x"));
