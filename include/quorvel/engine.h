@@ -39,6 +39,14 @@ namespace engine {
 /*! \brief Something that operations read or write, known to the engine by this handle alone. */
 struct Var {};
 
+/*!
+ * \brief Whether a variable still serves its readers once a failure has kept it from being written.
+ *
+ * There is no old value before the first write, and never one in memory that is filled anew in each
+ * step, as that of a network is.
+ */
+enum class OldValue { kNever, kNone, kSome };
+
 /*! \brief A function bound to its variables once and pushed any number of times. */
 struct Opr {};
 
@@ -128,13 +136,7 @@ class Engine {
 
   /*! \brief The process is about to exit: operations that have not started no longer run. */
   virtual void NotifyShutdown() = 0;
-  /*!
-   * \param holds_result Whether it starts with something to compute from. If a failure keeps it
-   *  from being written, that still serves; one without fails its readers until it is written.
-   * \param for_one_pass Whether it is memory of a network: what that holds never serves after a
-   *  failure, whoever has written it.
-   */
-  virtual engine::Var* NewVariable(bool holds_result = true, bool for_one_pass = false) = 0;
+  virtual engine::Var* NewVariable(engine::OldValue old_value = engine::OldValue::kSome) = 0;
   /*! \brief Makes an operation to be pushed many times. The name must outlive it. */
   virtual engine::Opr* NewOperator(AsyncFunction fn, engine::VarList const_vars,
                                    engine::VarList mutable_vars,

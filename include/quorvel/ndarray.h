@@ -27,10 +27,13 @@ namespace quorvel {
 class NDArray {
  public:
   NDArray() = default;
-  /*! \brief An array with memory of its own, taken now or, if delayed, by the first use. That of a
-   *  network is for one pass; see Engine::NewVariable. */
+  /*! \brief An array with memory of its own, taken now or, if delayed, by the first use. */
   NDArray(const TShape& shape, Context ctx, bool delay_alloc = false,
-          int dtype = vexil::default_type_flag, bool for_one_pass = false);
+          int dtype = vexil::default_type_flag)
+      : NDArray(shape, ctx, dtype,
+                delay_alloc ? engine::OldValue::kNone : engine::OldValue::kSome) {}
+  /*! \brief The same; it is delayed if there is no old value. */
+  NDArray(const TShape& shape, Context ctx, int dtype, engine::OldValue old_value);
   /*! \brief An array over memory that belongs to somebody else and must outlive it. */
   NDArray(const TBlob& data, int dev_id);
 
@@ -103,7 +106,7 @@ class NDArray {
     std::atomic<bool> alloc_pending{false};
     kestro::SpinLock alloc_lock;
 
-    Chunk(size_t bytes, Context ctx, bool delay_alloc, bool for_one_pass);
+    Chunk(size_t bytes, Context ctx, engine::OldValue old_value);
     Chunk(const TBlob& data, int dev_id);
     ~Chunk();
     void CheckAndAlloc(bool clear);

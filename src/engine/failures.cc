@@ -93,7 +93,7 @@ FailureList Failures::Obstacles(const Spoiled& variable, uint64_t pushed) {
       std::all_of(variable.failures.begin(), variable.failures.end(),
                   [pushed](const auto& failure) { return Knows(pushed, *failure); });
   // After a failed step of training, the next one starts from the weights as they were.
-  if (knows_all && variable.has_old_value) return {};
+  if (knows_all && variable.old_value == OldValue::kSome) return {};
   return Unknown(variable.failures, pushed);
 }
 

@@ -5,6 +5,7 @@
 #pragma once
 
 #include <kestro/process.h>
+#include <quorvel/engine.h>
 
 #include <atomic>
 #include <cstdint>
@@ -36,10 +37,7 @@ void Merge(const FailureList& failures, FailureList* into);
 struct Spoiled {
   /*! \brief Empty for a variable in order. */
   FailureList failures;
-  /*! \brief What was there before the failures may still be used. */
-  bool has_old_value = true;
-  /*! \brief It is memory of a network, which never has an old value. */
-  bool for_one_pass = false;
+  OldValue old_value = OldValue::kSome;
 };
 
 /*!

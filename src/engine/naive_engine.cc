@@ -30,7 +30,7 @@ class NaiveEngine final : public Engine {
   void NotifyShutdown() override {}
 
   // Nothing is ever pending on a variable, so that any distinct addresses serve.
-  Var* NewVariable(bool, bool) override { return reinterpret_cast<Var*>(++variables_); }
+  Var* NewVariable(OldValue) override { return reinterpret_cast<Var*>(++variables_); }
 
   Opr* NewOperator(AsyncFunction fn, VarList, VarList, FnProperty, const char*) override {
     return new NaiveEngineOpr(std::move(fn));

@@ -98,9 +98,8 @@ void CheckDevice(Context ctx) { common::CheckCpu(ctx, "Please compile with CUDA 
 }  // namespace
 
 void ThreadedVar::ForgetAncestors() {
-  const bool for_one_pass = spoiled.for_one_pass;
-  // While a write was running, it may have been changing the others.
-  if (writing_) new (&spoiled) Spoiled{{}, false, for_one_pass};
+  // While a write was running, it may have been changing the list.
+  if (writing_) new (&spoiled) Spoiled{{}, std::min(spoiled.old_value, OldValue::kNone)};
   // The queue begins with a write.
   if (writing_ || first_ != nullptr) spoiled.failures.push_back(cut_off);
   writing_ = false;
@@ -165,9 +164,9 @@ ThreadedEngine::~ThreadedEngine() {
   while (waiters_ != 0) std::this_thread::yield();
 }
 
-Var* ThreadedEngine::NewVariable(bool holds_result, bool for_one_pass) {
+Var* ThreadedEngine::NewVariable(OldValue old_value) {
   auto* var = common::PoolNew<ThreadedVar>(0);
-  var->spoiled = {{}, holds_result && !for_one_pass, for_one_pass};
+  var->spoiled.old_value = old_value;
   return var;
 }
 
@@ -321,12 +320,13 @@ void ThreadedEngine::OnComplete(OprBlock* block, const FailureList& failures, bo
       continue;
     }
     Spoiled& spoiled = var->spoiled;
+    OldValue& old_value = spoiled.old_value;
     if (!failures.empty()) {
       failures_.Spoil(&spoiled, failures);
-      if (!OldValueStands(*opr, i, ran)) spoiled.has_old_value = false;
+      if (!OldValueStands(*opr, i, ran)) old_value = std::min(old_value, OldValue::kNone);
     } else if (ran) {
       if (!spoiled.failures.empty()) failures_.Restore(&spoiled, block->pushed);
-      if (spoiled.failures.empty()) spoiled.has_old_value = !spoiled.for_one_pass;
+      if (spoiled.failures.empty() && old_value == OldValue::kNone) old_value = OldValue::kSome;
     }
     const bool debug = debug_log_ && var == traced_var_;
     if (debug) LOG(INFO) << "Complete write dep for " << var;

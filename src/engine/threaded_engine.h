@@ -119,7 +119,7 @@ class ThreadedEngine : public Engine {
  public:
   ~ThreadedEngine() override;
   void NotifyShutdown() override { shutting_down_ = true; }
-  Var* NewVariable(bool holds_result, bool for_one_pass) override;
+  Var* NewVariable(OldValue old_value) override;
   Opr* NewOperator(AsyncFunction fn, VarList const_vars, VarList mutable_vars, FnProperty prop,
                    const char* name) override;
   void DeleteOperator(Opr* op) override;

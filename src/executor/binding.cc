@@ -226,7 +226,7 @@ std::vector<NDArray> MakeHeadGradients(const Graph& graph, const std::vector<Nod
     CHECK(shapes[eid].ndim() != 0U && types[eid] != -1)
         << "the shape or type of output " << output << " is not known";
     arrays[output] = (*data_entry)[eid] =
-        NDArray(shapes[eid], node_ctx[nid], false, types[eid], true);
+        NDArray(shapes[eid], node_ctx[nid], types[eid], engine::OldValue::kNever);
   }
   return arrays;
 }
@@ -266,7 +266,8 @@ std::vector<NDArray> MakeBlocks(const std::vector<BlockSize>& sizes, std::vector
     }
     const size_t nword = bytes / 4 + (bytes % 4 != 0);
     CHECK(nword <= std::numeric_limits<uint32_t>::max());
-    blocks[i] = NDArray(TShape{static_cast<uint32_t>(nword)}, ctx, false, vexil::kFloat32, true);
+    blocks[i] = NDArray(TShape{static_cast<uint32_t>(nword)}, ctx, vexil::kFloat32,
+                        engine::OldValue::kNever);
     if (pool != nullptr) pool->push_back(blocks[i]);
   }
   return blocks;

@@ -8,12 +8,11 @@
 
 namespace quorvel {
 
-NDArray::Chunk::Chunk(size_t bytes, Context ctx, bool delay_alloc, bool for_one_pass)
-    : alloc_pending(true) {
+NDArray::Chunk::Chunk(size_t bytes, Context ctx, engine::OldValue old_value) : alloc_pending(true) {
   handle.size = bytes;
   handle.ctx = ctx;
-  if (!delay_alloc) CheckAndAlloc(false);
-  var = Engine::Get()->NewVariable(!delay_alloc, for_one_pass);
+  if (old_value != engine::OldValue::kNone) CheckAndAlloc(false);
+  var = Engine::Get()->NewVariable(old_value);
 }
 
 NDArray::Chunk::Chunk(const TBlob& data, int dev_id) : is_static(true) {
@@ -47,9 +46,9 @@ void NDArray::Chunk::CheckAndAlloc(bool clear) {
   alloc_pending.store(false, std::memory_order_release);
 }
 
-NDArray::NDArray(const TShape& shape, Context ctx, bool delay_alloc, int dtype, bool for_one_pass)
-    : chunk_(std::make_shared<Chunk>(shape.SizeInBytes(vexil::vexil_sizeof(dtype)), ctx,
-                                     delay_alloc, for_one_pass)),
+NDArray::NDArray(const TShape& shape, Context ctx, int dtype, engine::OldValue old_value)
+    : chunk_(
+          std::make_shared<Chunk>(shape.SizeInBytes(vexil::vexil_sizeof(dtype)), ctx, old_value)),
       shape_(shape),
       dtype_(dtype) {}
 

@@ -43,8 +43,8 @@ class EngineTest : public ::testing::TestWithParam<EngineKind> {
     engine_->PushSync(std::move(fn), Context(), {from}, {to});
   }
 
-  Var* NewVariable(bool holds_result = true) {
-    vars_.push_back(engine_->NewVariable(holds_result));
+  Var* NewVariable(OldValue old_value = OldValue::kSome) {
+    vars_.push_back(engine_->NewVariable(old_value));
     return vars_.back();
   }
   void TearDown() override {
@@ -455,7 +455,7 @@ TEST_P(ThreadedEngineTest, TrainingGoesOnWithTheWeightsFromBeforeAFailedBatch) {
 }
 
 TEST_P(ThreadedEngineTest, ASumOfNetworksGoesOnFromWhatWasComputedAfterAFailure) {
-  Var* gradient = NewVariable(false);
+  Var* gradient = NewVariable(OldValue::kNone);
   bool fails = false;
   const auto node = [&](VarList reads) {
     return engine_->NewOperator(
