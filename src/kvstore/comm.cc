@@ -39,12 +39,16 @@ NDArray Comm::Reduce(int key, const std::vector<NDArray>& src, int priority) {
   BufferEntry& entry = entries_[key];
   entry.shape = shape;
   const int dtype = SumType(src);
-  if (entry.merged.dtype() != dtype) entry.merged = NDArray(shape, Place(key, src), false, dtype);
+  if (entry.merged.dtype() != dtype) {
+    entry.merged = NDArray(shape, Place(key, src), dtype, engine::OldValue::kNever);
+  }
   std::vector<NDArray> terms = src;
   for (size_t i = 0; i < src.size(); ++i) {
     if (src[i].dtype() == dtype) continue;
     if (entry.copies.size() <= i) entry.copies.resize(i + 1);
-    if (entry.copies[i].is_none()) entry.copies[i] = NDArray(shape, entry.merged.ctx());
+    if (entry.copies[i].is_none()) {
+      entry.copies[i] = NDArray(shape, entry.merged.ctx(), dtype, engine::OldValue::kNever);
+    }
     CopyFromTo(src[i], &entry.copies[i], priority);
     terms[i] = entry.copies[i];
   }

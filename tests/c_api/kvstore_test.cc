@@ -116,6 +116,16 @@ TEST_P(KVStores, KeepTheirValueWhenTheyRefuseAPush) {
   EXPECT_EQ(store_[0], 3);
 }
 
+TEST_P(KVStores, KeepNoSumFromBeforeAFailure) {
+  const Array table({1, 1}, {1}), row({1, 1}, {0}), sum({1, 1}, {0});
+  EXPECT_OK(store_.Push(0, {table, row}));
+  EXPECT_OK(InvokeInto("take", {table, four_}, row));
+  EXPECT_OK(store_.Push(0, {table, row}));
+  EXPECT_FAILS(QVNDArrayWaitAll(), "index 4 is outside");
+  EXPECT_OK(store_.Pull(0, {sum}));
+  EXPECT_FAILS(QVNDArrayWaitToRead(sum), "index 4 is outside");
+}
+
 TEST_P(KVStores, CallTheUpdaterOnceForEachKey) {
   std::vector<int> updated;
   store_.SetUpdater([&](int key, const Array& received, const Array& stored) {
