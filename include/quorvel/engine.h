@@ -39,12 +39,8 @@ namespace engine {
 /*! \brief Something that operations read or write, known to the engine by this handle alone. */
 struct Var {};
 
-/*!
- * \brief Whether a variable still serves its readers once a failure has kept it from being written.
- *
- * There is no old value before the first write, and never one in memory that is filled anew in each
- * step, as that of a network is.
- */
+/*! \brief What readers may use once a failure has kept a variable from being written: none before
+ *  the first write, and never any of memory that each step fills anew, as that of a network. */
 enum class OldValue { kNever, kNone, kSome };
 
 /*! \brief A function bound to its variables once and pushed any number of times. */

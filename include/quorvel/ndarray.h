@@ -32,7 +32,7 @@ class NDArray {
           int dtype = vexil::default_type_flag)
       : NDArray(shape, ctx, dtype,
                 delay_alloc ? engine::OldValue::kNone : engine::OldValue::kSome) {}
-  /*! \brief The same; it is delayed if there is no old value. */
+  /*! \brief The same, delayed if there is no old value yet. */
   NDArray(const TShape& shape, Context ctx, int dtype, engine::OldValue old_value);
   /*! \brief An array over memory that belongs to somebody else and must outlive it. */
   NDArray(const TBlob& data, int dev_id);

@@ -86,8 +86,8 @@ OwnedOpr NewThreadedOpr(Engine::AsyncFunction fn, FnProperty prop, VarList reads
  *     a pushed function     yes                             no
  *     a node of a network   only if it computes from that   the same
  *
- * So after a failed batch, a network goes on with its states and with sums of gradients. Its own
- * memory never has an old value, whoever writes it.
+ * So after a failed batch, a network goes on with its states and with sums of gradients. A node
+ * that fails has added nothing to them yet.
  */
 bool OldValueStands(const ThreadedOpr& opr, size_t i, bool ran) {
   return opr.in_network ? i < opr.reads + opr.updates : !ran;

@@ -39,16 +39,15 @@ NDArray Comm::Reduce(int key, const std::vector<NDArray>& src, int priority) {
   BufferEntry& entry = entries_[key];
   entry.shape = shape;
   const int dtype = SumType(src);
-  if (entry.merged.dtype() != dtype) {
-    entry.merged = NDArray(shape, Place(key, src), dtype, engine::OldValue::kNever);
-  }
+  const auto buffer = [&](Context ctx) {
+    return NDArray(shape, ctx, dtype, engine::OldValue::kNever);
+  };
+  if (entry.merged.dtype() != dtype) entry.merged = buffer(Place(key, src));
   std::vector<NDArray> terms = src;
   for (size_t i = 0; i < src.size(); ++i) {
     if (src[i].dtype() == dtype) continue;
     if (entry.copies.size() <= i) entry.copies.resize(i + 1);
-    if (entry.copies[i].is_none()) {
-      entry.copies[i] = NDArray(shape, entry.merged.ctx(), dtype, engine::OldValue::kNever);
-    }
+    if (entry.copies[i].is_none()) entry.copies[i] = buffer(entry.merged.ctx());
     CopyFromTo(src[i], &entry.copies[i], priority);
     terms[i] = entry.copies[i];
   }
