@@ -39,8 +39,9 @@ namespace engine {
 /*! \brief Something that operations read or write, known to the engine by this handle alone. */
 struct Var {};
 
-/*! \brief What readers may use once a failure has kept a variable from being written: none before
- *  the first write, and never any of memory that each step fills anew, as that of a network. */
+/*! \brief The value that readers may use once a failure has kept a variable from being written:
+ *  none before the first write, and never one in memory that each step fills anew, as a network
+ *  does. */
 enum class OldValue { kNever, kNone, kSome };
 
 /*! \brief A function bound to its variables once and pushed any number of times. */
