@@ -38,7 +38,6 @@ class Stream {
                                         bool allow_null = false);
   /*!
    * \brief Opens a URI for writing a whole file, which takes its place when the stream is flushed.
-   *  Small pieces are gathered.
    *
    * Until then it has another name, and is removed with the stream: whatever fails, an older file
    * stays as it was, and nobody reads half a file. What cannot be replaced, such as a pipe or a

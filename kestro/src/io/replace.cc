@@ -17,25 +17,16 @@
 namespace kestro {
 namespace {
 
-/*! \brief Gathers the small pieces of a file, and gives it its name once it is whole. */
-class SavingStream : public Stream {
+class ReplacingStream : public io::FileStream {
  public:
-  SavingStream(std::unique_ptr<Stream> file, std::string temporary, std::string target)
-      : file_(std::move(file)), temporary_(std::move(temporary)), target_(std::move(target)) {}
-  ~SavingStream() override {
+  ReplacingStream(int fd, std::string temporary, std::string target)
+      : FileStream(fd, target), temporary_(std::move(temporary)), target_(std::move(target)) {}
+  ~ReplacingStream() override {
     if (!temporary_.empty()) std::remove(temporary_.c_str());
   }
 
-  size_t Read(void* ptr, size_t size) override { return file_->Read(ptr, size); }
-  void Write(const void* ptr, size_t size) override {
-    constexpr size_t kRoom = 128 << 10;
-    if (pieces_.size() + size > kRoom) WritePieces();
-    if (size > kRoom) return file_->Write(ptr, size);
-    pieces_.append(static_cast<const char*>(ptr), size);
-  }
   void Flush() override {
-    WritePieces();
-    file_->Flush();
+    FileStream::Flush();
     if (temporary_.empty()) return;
     CHECK(std::rename(temporary_.c_str(), target_.c_str()) == 0)
         << "LocalFileSystem: fail to replace \"" << target_ << "\": " << std::strerror(errno);
@@ -43,14 +34,7 @@ class SavingStream : public Stream {
   }
 
  private:
-  void WritePieces() {
-    file_->Write(pieces_.data(), pieces_.size());
-    pieces_.clear();
-  }
-
-  const std::unique_ptr<Stream> file_;
-  std::string pieces_;
-  /*! \brief The name until then; empty afterwards, and for a file that is written where it is. */
+  /*! \brief The name until then, and nothing afterwards. */
   std::string temporary_;
   const std::string target_;
 };
@@ -67,9 +51,7 @@ std::string AccessList(const std::string& path) {
 std::unique_ptr<Stream> Stream::Replace(const std::string& uri) {
   const io::URI path(uri);
   io::FileSystem* const files = io::FileSystem::GetInstance(path);
-  const auto in_place = [&] {
-    return std::make_unique<SavingStream>(files->Open(path, "w", false), "", "");
-  };
+  const auto in_place = [&] { return files->Open(path, "w", false); };
   const std::string& target = path.name;
   if (target == "stdin" || target == "stdout") return in_place();
 
@@ -96,8 +78,7 @@ std::unique_ptr<Stream> Stream::Replace(const std::string& uri) {
         << "LocalFileSystem: fail to replace \"" << uri << "\": " << std::strerror(errno);
     return in_place();
   }
-  auto stream = std::make_unique<SavingStream>(std::make_unique<io::FileStream>(fd, target),
-                                               temporary, target);
+  auto stream = std::make_unique<ReplacingStream>(fd, temporary, target);
   const bool has_same_access = !exists || (fchown(fd, old.stx_uid, old.stx_gid) == 0 &&
                                            fchmod(fd, old.stx_mode & 07777) == 0 &&
                                            AccessList(temporary) == AccessList(target));
