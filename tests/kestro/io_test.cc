@@ -176,24 +176,37 @@ TEST(FileStream, HasNoPlaceInAPipe) {
 }
 
 TEST(FileStream, GoesOnAfterASignal) {
-  int ends[2];
-  ASSERT_EQ(pipe(ends), 0);
-  struct sigaction action = {}, old;
+  struct sigaction action = {};
   action.sa_handler = [](int) {};  // Without SA_RESTART, as interpreters install theirs.
-  sigaction(SIGUSR1, &action, &old);
-  std::thread writer([&, reader = pthread_self()] {
-    for (int i = 0; i < 20; ++i) {
-      std::this_thread::sleep_for(std::chrono::milliseconds(1));
-      pthread_kill(reader, SIGUSR1);
-    }
-    EXPECT_EQ(write(ends[1], "abc", 3), 3);
-  });
-  char text[3];
-  EXPECT_EQ(Stream::Create("/dev/fd/" + std::to_string(ends[0]), "r")->Read(text, 3), 3U);
-  writer.join();
-  sigaction(SIGUSR1, &old, nullptr);
-  close(ends[0]);
-  close(ends[1]);
+  const struct {
+    const char *in, *out;
+  } cases[] = {{"stdin", "stdout"}, {"/dev/fd/0", "/dev/fd/1"}};
+  for (const auto& c : cases) {
+    ExpectInFork([&] {
+      int in[2], out[2];
+      ASSERT_EQ(pipe(in) + pipe(out), 0);
+      dup2(in[0], STDIN_FILENO);
+      dup2(out[1], STDOUT_FILENO);
+      sigaction(SIGUSR1, &action, nullptr);
+      std::string text(1 << 20, 'x');
+      std::thread other([&, caller = pthread_self()] {
+        const auto interrupt = [&] {
+          for (int i = 0; i < 20; ++i) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            pthread_kill(caller, SIGUSR1);
+          }
+        };
+        interrupt();
+        EXPECT_EQ(write(in[1], "abc", 3), 3);
+        interrupt();
+        char bytes[4096];
+        for (size_t size = 0; size < text.size();) size += read(out[0], bytes, sizeof(bytes));
+      });
+      EXPECT_EQ(Stream::Create(c.in, "r")->Read(text.data(), 3), 3U);
+      Stream::Create(c.out, "w")->Write(text.data(), text.size());
+      other.join();
+    });
+  }
 }
 
 /*! \brief Lets user 1234 read and write a file, or all new files of a folder. */

@@ -15,25 +15,21 @@ namespace kestro {
 namespace io {
 namespace {
 
-/*! \brief The standard input or output. They stay open, and others may use their buffers, too. */
-class StandardStream : public SeekStream {
+/*! \brief The standard input, with the buffer that the C library keeps for the whole program. */
+class StandardInput : public SeekStream {
  public:
-  explicit StandardStream(std::FILE* fp) : fp_(fp) {}
-
   size_t Read(void* ptr, size_t size) override {
-    const size_t nread = std::fread(ptr, 1, size, fp_);
-    if (nread < size) CHECK(!std::ferror(fp_)) << "FileStream.Read: " << std::strerror(errno);
+    size_t nread = std::fread(ptr, 1, size, stdin);
+    while (nread < size && std::ferror(stdin)) {
+      CHECK(errno == EINTR) << "FileStream.Read: " << std::strerror(errno) << " (stdin)";
+      std::clearerr(stdin);
+      nread += std::fread(static_cast<char*>(ptr) + nread, 1, size - nread, stdin);
+    }
     return nread;
   }
-  void Write(const void* ptr, size_t size) override {
-    CHECK(std::fwrite(ptr, 1, size, fp_) == size && std::fflush(fp_) == 0 && !std::ferror(fp_))
-        << "FileStream.Write incomplete: " << std::strerror(errno);
-  }
-  void Seek(size_t pos) override { Place(std::fseek(fp_, static_cast<long>(pos), SEEK_SET)); }
-  size_t Tell() override { return Place(std::ftell(fp_)); }
-
- private:
-  std::FILE* const fp_;
+  void Write(const void*, size_t) override { LOG(FATAL) << "stdin is open for reading"; }
+  void Seek(size_t pos) override { Place(std::fseek(stdin, static_cast<long>(pos), SEEK_SET)); }
+  size_t Tell() override { return Place(std::ftell(stdin)); }
 };
 
 class LocalFileSystem : public FileSystem {
@@ -73,8 +69,11 @@ class LocalFileSystem : public FileSystem {
 
   std::unique_ptr<SeekStream> Open(const URI& path, const std::string& mode,
                                    bool allow_null) override {
-    if (path.name == "stdin") return std::make_unique<StandardStream>(stdin);
-    if (path.name == "stdout") return std::make_unique<StandardStream>(stdout);
+    if (path.name == "stdin") return std::make_unique<StandardInput>();
+    if (path.name == "stdout") {
+      std::fflush(stdout);  // What the program has printed comes first.
+      return std::make_unique<FileStream>(dup(STDOUT_FILENO), path.name);
+    }
     CHECK(mode == "r" || mode == "w" || mode == "a") << "no file is opened with mode " << mode;
     const int flags =
         mode == "r" ? O_RDONLY : O_WRONLY | O_CREAT | (mode == "a" ? O_APPEND : O_TRUNC);
