@@ -51,7 +51,7 @@ ImageLabelMap::ImageLabelMap(const std::string& path_imglist, uint32_t label_wid
     const std::string line = LineText(record);
     if (line.empty()) continue;
     const char* const end = line.c_str() + line.size();
-    const char* p = std::find_if_not(line.c_str(), end, IsSpace);
+    const char* p = std::find_if_not(kestro::SkipByteOrderMark(line.c_str()), end, IsSpace);
     idx2label_[std::strtol(p, nullptr, 10)] = labels_.size();
     for (uint32_t i = 0; i < label_width; ++i) {
       p = std::find_if_not(std::find_if(p, end, IsSpace), end, IsSpace);

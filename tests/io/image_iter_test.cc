@@ -115,7 +115,8 @@ TEST_F(ImageRecords, HaveLabelsInTheHeaderBehindItOrInAList) {
   EXPECT_THAT(NextValues(iter, 1), ElementsAre(3.5, 8));
   EXPECT_THAT(iter->Value().index, ElementsAre(7, 5));
 
-  const std::string list = dir_.Write("list", "\n7 0 0\n 4294967301\t-1  b.png\r\n7 0.5 1e1");
+  const std::string list =
+      dir_.Write("list", "\xef\xbb\xbf+4294967301\t-1  b.png\r\n\n7 0 0\n 7 0.5 1e1");
   EXPECT_THAT(
       NextValues(Open(kBytes, {{"batch_size", "2"}, {"label_width", "2"}, {"path_imglist", list}}),
                  1),

@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include <cstring>
 #include <string>
 #include <vector>
 
@@ -14,6 +15,11 @@ namespace kestro {
  *  Empty items count, except behind a delimiter that ends the text.
  */
 std::vector<std::string> Split(const std::string& text, char delimiter);
+
+/*! \brief A line behind the byte order mark with which spreadsheets begin a file. */
+inline const char* SkipByteOrderMark(const char* line) {
+  return std::strncmp(line, "\xef\xbb\xbf", 3) == 0 ? line + 3 : line;
+}
 
 /*!
  * \brief What the standard functions stof, stod, strtof and strtod do, but always with a decimal

@@ -1,6 +1,6 @@
 #include <kestro/parameter.h>
+#include <kestro/text.h>
 
-#include <cstring>
 #include <numeric>
 
 #include "../io/lines.h"
@@ -36,11 +36,8 @@ class CSVParser : public TextParserBase<unsigned int> {
     const char* p = begin;
     for (;;) {
       while (p != end && io::IsLineEnd(*p)) ++p;
-      if (end - p >= 3 && std::memcmp(p, "\xef\xbb\xbf", 3) == 0) {
-        p += 3;  // Spreadsheets begin a file with this byte order mark.
-        continue;
-      }
       if (p == end) return;
+      p = SkipByteOrderMark(p);
       float label = 0.0f;
       for (int column = 0;; ++column) {
         const float value = ReadFloat(&p);
