@@ -117,17 +117,19 @@ class Trainer {
   explicit Trainer(const Symbol& net) {
     const char* key = "data";
     const uint32_t offsets[] = {0, 4}, shape[] = {kBatch, 1, 28, 28};
-    uint32_t size, ignored;
-    const uint32_t *ndims, *ignored_ndims;
-    const uint32_t **shapes, **ignored_shapes;
+    uint32_t size, state_count, ignored;
+    const uint32_t *ndims, *state_ndims, *ignored_ndims;
+    const uint32_t **shapes, **state_shapes, **ignored_shapes;
     int complete;
     const char** names;
     Check(QVSymbolListArguments(net.get(), &size, &names));
     names_.assign(names, names + size);
+    Check(QVSymbolListAuxiliaryStates(net.get(), &state_count, &names));
+    state_names_.assign(names, names + state_count);
     Check(QVSymbolInferShape(net.get(), 1, &key, offsets, shape, &size, &ndims, &shapes, &ignored,
-                             &ignored_ndims, &ignored_shapes, &ignored, &ignored_ndims,
-                             &ignored_shapes, &complete));
-    std::vector<QVNDArrayHandle> args, grads;
+                             &ignored_ndims, &ignored_shapes, &state_count, &state_ndims,
+                             &state_shapes, &complete));
+    std::vector<QVNDArrayHandle> args, grads, states;
     std::vector<uint32_t> requests;
     for (uint32_t i = 0; i < size; ++i) {
       for (std::vector<Array>* arrays : {&args_, &grads_, &momenta_}) {
@@ -145,16 +147,24 @@ class Trainer {
         Run("normal", {}, args_[i].get(),
             {{"shape", "(" + dims + ")"}, {"scale", std::to_string(std::sqrt(2 / inputs))}});
       } else if (names_[i].find("_gamma") != std::string::npos) {
-        // BatchNorm multiplies by it. With 0, nothing would learn.
+        // BatchNorm, should you add it, multiplies by this. With 0, nothing would learn.
         Run("_set_value", {}, args_[i].get(), {{"src", "1"}});
       }
       args.push_back(args_[i].get());
       grads.push_back(grads_[i].get());
       requests.push_back(IsWeight(i) ? QV_GRAD_WRITE : QV_GRAD_NULL);
     }
+    for (uint32_t i = 0; i < state_count; ++i) {
+      QVNDArrayHandle array;
+      Check(QVNDArrayCreate(state_shapes[i], state_ndims[i], QV_CPU, 0, 0, &array));
+      states_.emplace_back(array);
+      // Those of BatchNorm are a mean, which begins with 0, and a variance, which begins with 1.
+      Run("_set_value", {}, array, {{"src", i % 2 == 0 ? "0" : "1"}});
+      states.push_back(array);
+    }
     QVExecutorHandle executor;
-    Check(QVExecutorBind(net.get(), QV_CPU, 0, size, args.data(), grads.data(), requests.data(), 0,
-                         nullptr, &executor));
+    Check(QVExecutorBind(net.get(), QV_CPU, 0, size, args.data(), grads.data(), requests.data(),
+                         state_count, states.data(), &executor));
     executor_.reset(executor);
   }
 
@@ -193,6 +203,10 @@ class Trainer {
       names.push_back("arg:" + names_[i]);
       arrays.push_back(args_[i].get());
     }
+    for (size_t i = 0; i < states_.size(); ++i) {
+      names.push_back("aux:" + state_names_[i]);
+      arrays.push_back(states_[i].get());
+    }
     std::vector<const char*> keys;
     for (const std::string& name : names) keys.push_back(name.c_str());
     Check(QVNDArraySave(path.c_str(), static_cast<uint32_t>(arrays.size()), arrays.data(),
@@ -205,8 +219,8 @@ class Trainer {
     return args_[std::find(names_.begin(), names_.end(), name) - names_.begin()].get();
   }
 
-  std::vector<std::string> names_;
-  std::vector<Array> args_, grads_, momenta_;
+  std::vector<std::string> names_, state_names_;
+  std::vector<Array> args_, grads_, momenta_, states_;
   Executor executor_;
 };
 
