@@ -70,8 +70,8 @@ void Op::AddGroupTrigger(const std::string& group_name, std::function<void(Op*)>
 
 const Op* Op::Get(const std::string& name) {
   const Op* op = kestro::Registry<Op>::Get()->Find(name);
-  CHECK(op != nullptr) << "Operator " << name
-                       << " is not registered (layers are once QVListAllOpNames() has been called)";
+  CHECK(op != nullptr) << "Operator " << name << " is not registered (layers are once a graph is "
+                       << "loaded or QVListAllOpNames() has been called)";
   return op;
 }
 
