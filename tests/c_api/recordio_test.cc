@@ -72,6 +72,7 @@ TEST(RecordFiles, KeepTheRecordsOfSeveralProcessesWhole) {
   std::thread other([&] { ExpectInFork(write); });
   write();
   other.join();
+  if (IsSkipped()) return;
   const std::string file = ReadFile(path);
   EXPECT_EQ(file.size(), 200000U);
   for (size_t i = 0; i < file.size(); i += 20) ASSERT_EQ(file.substr(i, 20), file.substr(0, 20));
