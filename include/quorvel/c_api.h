@@ -1269,8 +1269,8 @@ int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
  * and of more while these wait; with QUORVEL_ENGINE_TYPE=NaiveEngine they run inside the call that
  * queues them. A `del` may come on any thread, once all passes have returned. What a callback calls
  * counts as a call of its thread. If that is yours, a list that the library has handed out to you
- * may not outlast it. If not, it has random numbers of its own, which begin alike on all threads
- * until a callback calls QVRandomSeed() there.
+ * may not outlast it. If not, it has random numbers of its own, and a callback may call
+ * QVRandomSeed() there.
  *
  * Exit. At exit, and after QVNotifyShutdown(), no pass begins and no `del` is called any more. A
  * language that shuts down before the process exits, as interpreters do, must call that function

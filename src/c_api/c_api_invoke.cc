@@ -217,8 +217,6 @@ void PushFCompute(const FCompute& compute, Call call, const Variables& vars) {
 void PushOperator(std::unique_ptr<Operator> layer, Call call, std::vector<uint32_t> mutated_inputs,
                   const Variables& vars) {
   const Context exec_ctx = call.ctx;
-  // The property ends with this call, and on this thread: a binding may be told of it.
-  const NodeAttrs attrs = std::move(call.attrs);
   Engine::Get()->PushAsync(
       [layer = std::move(layer), call = std::move(call),
        mutated_inputs = std::move(mutated_inputs)](RunContext run_ctx,
@@ -282,6 +280,9 @@ std::vector<NDArray> Push(Call call, size_t num_visible_outputs) {
 
   const Variables vars(call, mutated_inputs);
   std::vector<NDArray> outputs = call.outputs;
+  // The property of a layer ends with this call, and on this thread: a binding may be told of it.
+  NodeAttrs layer_attrs;
+  if (!has_kernel) std::swap(layer_attrs, call.attrs);
   if (work == exec::Work::kNothing) {
     // It still takes its turn, and passes failures on.
     PushFCompute(exec::StoreZeros, std::move(call), vars);

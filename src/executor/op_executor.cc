@@ -105,7 +105,7 @@ void OpExecutorFactory::Attach(const zorbel::Node& node, Context ctx, bool in_ba
     layers_[&node] = layer;
   }
   if (!Computes(node, in_backward_pass, *exec)) {
-    exec->fn = BindFCompute(StoreZeros, node.attrs, {}, outputs, exec->req);
+    exec->fn = BindFCompute(StoreZeros, {}, {}, outputs, exec->req);
   } else if (layer != nullptr) {
     exec->exec_type = layer->exec_type();
     exec->fn = BindForward(node, layer, inputs, outputs, exec->req);

@@ -29,19 +29,18 @@ struct Tasks {
   std::condition_variable posted;
   /*! \brief Whether a callback has made the operator, and may wait for it. */
   const bool nested = EngineWaitsForThisThread();
-  /*! \brief The generation of the process in which a thread serves it, or will; 0 if none does. */
+  /*! \brief The generation of the process in which it stands in line or is served; 0 if none. */
   uint32_t begun = 0;
-  /*! \brief Called after the last task, as soon as that is posted. */
-  engine::CallbackOnComplete on_end;
+  /*! \brief Whether the last task is posted. */
+  bool ended = false;
 };
 
 /*!
  * \brief Threads that serve one operator after the other, each from its first task to its last.
  *
- * A direct call makes an operator for one pass, and a caller may queue thousands. So kAtOnce
- * threads work at a time, and further operators stand in line. But those at work may wait for one
- * of these, in ways that nobody sees here: so one more begins every 100 ms, and one that a callback
- * has made begins at once.
+ * Those at work may wait for operators in line, in ways that nobody sees here. But the line never
+ * stands still for long, because one thread does nothing but watch it. This one starts the others,
+ * and fails what waits if it cannot.
  */
 class Crew {
  public:
@@ -50,90 +49,101 @@ class Crew {
     return crew;
   }
 
-  /*! \brief Posts a task. With `on_end` it is the last one, after which the tasks are freed. */
-  void Post(Tasks* tasks, engine::Function<> task, engine::CallbackOnComplete on_end = {}) {
+  /*! \brief Posts a task. After the last one, the tasks are freed. */
+  void Post(Tasks* tasks, engine::Function<> task, bool is_last = false) {
     const std::lock_guard<std::mutex> lock(mutex_);
-    if (tasks->begun != kestro::generation) Enlist(tasks);
-    tasks->queue.push(std::move(task));
-    tasks->on_end = on_end;
-    tasks->posted.notify_one();
-  }
-
- private:
-  static constexpr int kAtOnce = 32;
-
-  void Enlist(Tasks* tasks) {
-    Call();
-    line_.insert(tasks->nested ? line_.begin() : line_.end(), tasks);
-    if (tasks->begun != 0) {
+    if (!is_watched_) kestro::StartThread([this] { Watch(); }).detach();
+    is_watched_ = true;
+    if (tasks->begun != 0 && tasks->begun != kestro::generation) {
       // The thread that served it before the process was forked may have been changing these.
       new (&tasks->queue) std::queue<engine::Function<>>;
       new (&tasks->posted) std::condition_variable;
     }
-    tasks->begun = kestro::generation;
-  }
-
-  /*! \brief Sees to it that a thread looks at the line. */
-  void Call() {
-    if (looking_ != 0) return called_.notify_one();
-    try {
-      kestro::StartThread([this] { Work(); }).detach();
-      ++looking_;
-    } catch (const std::system_error&) {
-      if (working_ == 0) throw;  // Otherwise one of those at work looks at it later.
+    tasks->queue.push(std::move(task));
+    tasks->ended = is_last;
+    if (std::exchange(tasks->begun, kestro::generation) == kestro::generation) {
+      return tasks->posted.notify_one();
     }
+    line_.insert(tasks->nested ? line_.begin() : line_.end(), tasks);
+    lengthened_.notify_one();
+    CallWorker();
   }
 
-  void Work() {
+ private:
+  void Watch() {
+    RefuseCallbacksHere("No thread can be started for this callback");
     std::unique_lock<std::mutex> lock(mutex_);
-    // One always stays, which also continues the random numbers of the calls before.
-    while (looking_ == 1 || (!line_.empty() && working_ < kAtOnce)) {
-      called_.wait(lock, [this] { return !line_.empty(); });
-      Tasks* const first = line_.front();
-      const auto moved = [&] { return line_.empty() || line_.front() != first; };
-      if (!first->nested) {
-        called_.wait_for(lock, std::chrono::milliseconds(100),
-                         [&] { return moved() || working_ < kAtOnce; });
-      }
-      if (moved()) continue;
-      line_.pop_front();
-      --looking_;
-      ++working_;
-      if (!line_.empty()) Call();
-      Serve(first, &lock);
-      // Not before: where a callback has ended this thread, the operator may still post something.
-      const std::unique_ptr<Tasks> ended(first);
-      --working_;
-      ++looking_;
+    for (uint32_t workers = 0, refusals = 0;;) {
+      lengthened_.wait(lock, [this] { return !line_.empty(); });
+      const uint64_t taken = taken_;
+      // The more are at work, the less does another one help.
+      const std::chrono::milliseconds patience(1 + working_ / 4);
       lock.unlock();
-      ended->on_end();
+      std::this_thread::sleep_for(patience);
       lock.lock();
+      if (taken != taken_) continue;
+      try {
+        kestro::StartThread([this, workers] { Work(workers); }).detach();
+        ++workers;
+        refusals = 0;
+      } catch (const std::system_error&) {
+        if (++refusals < 100) continue;
+        while (!line_.empty()) ServeFirst(&lock, false);
+      }
     }
-    --looking_;
   }
 
-  void Serve(Tasks* tasks, std::unique_lock<std::mutex>* lock) {
-    while (!tasks->queue.empty() || tasks->on_end.callback == nullptr) {
-      if (tasks->queue.empty()) {
-        if (!line_.empty()) Call();
-        --working_;
-        tasks->posted.wait(*lock, [&] { return !tasks->queue.empty(); });
-        ++working_;
-      }
+  void Work(uint32_t seed) {
+    RandomSeed(seed);
+    std::condition_variable called;
+    std::unique_lock<std::mutex> lock(mutex_);
+    while (true) {
+      idle_.push_back(&called);
+      const bool is_needed =
+          called.wait_for(lock, std::chrono::seconds(1), [this] { return !line_.empty(); });
+      idle_.remove(&called);
+      if (!is_needed) return;
+      ServeFirst(&lock, true);
+    }
+  }
+
+  /*! \brief Wakes the one that was busy last, whose random numbers then go on. */
+  void CallWorker() {
+    if (!line_.empty() && !idle_.empty()) idle_.back()->notify_one();
+  }
+
+  /*! \brief Runs the tasks of the first operator in line, up to its last or those there are. */
+  void ServeFirst(std::unique_lock<std::mutex>* lock, bool up_to_last) {
+    Tasks* const tasks = line_.front();
+    line_.pop_front();
+    ++taken_;
+    CallWorker();
+    while (!tasks->queue.empty()) {
       engine::Function<> task = std::move(tasks->queue.front());
       tasks->queue.pop();
+      ++working_;
       lock->unlock();
       task();
       task = {};
       lock->lock();
+      --working_;
+      const auto is_posted = [&] { return !tasks->queue.empty() || tasks->ended; };
+      if (up_to_last) tasks->posted.wait(*lock, is_posted);
     }
+    tasks->begun = 0;
+    if (tasks->ended) delete tasks;
   }
 
   std::mutex mutex_;
-  std::condition_variable called_;
   std::list<Tasks*> line_;
-  /*! \brief Threads that run a task, and those that are free for an operator. */
-  int working_ = 0, looking_ = 0;
+  /*! \brief How many operators have left the line. */
+  uint64_t taken_ = 0;
+  std::condition_variable lengthened_;
+  bool is_watched_ = false;
+  /*! \brief Threads that run a task. */
+  int working_ = 0;
+  /*! \brief Threads without an operator, the one that was busy last at the end. */
+  std::list<std::condition_variable*> idle_;
 };
 
 const kestro::AfterFork forget_crew([] { new (Crew::Get()) Crew; });
@@ -159,22 +169,35 @@ struct Release {
     }
   }
 };
+
+/*! \brief A table of an operator with this `op_type`. */
 template <typename Table>
-using Filled = std::unique_ptr<const Table, Release>;
+struct Named : Table {
+  std::string op_type;
+};
+template <typename Table>
+std::string NameOf(const Named<Table>& table) {
+  return "Custom operator " + table.op_type;
+}
+template <typename Table>
+using Filled = std::unique_ptr<const Named<Table>, Release>;
 
 class CustomOp : public Operator {
  public:
   explicit CustomOp(Filled<CustomOpInfo> op_info) : op_info_(std::move(op_info)) {}
 
   ~CustomOp() override {
-    if (!tasks_->begun) return;
+    if (engine::IsNaive(*Engine::Get())) return;
     // The binding takes its leave on the thread that it knows, after all passes. The engine counts
     // that as work, but this thread does not wait: it may hold the lock of the binding's language.
     Engine::Get()->PushAsync(
         [tasks = tasks_.release(), table = op_info_.release()](
             RunContext, engine::CallbackOnComplete on_complete) {
-          Crew::Get()->Post(
-              tasks, [table] { Release()(table); }, on_complete);
+          const auto release = [table, on_complete] {
+            Release()(table);
+            on_complete();
+          };
+          Crew::Get()->Post(tasks, release, true);
         },
         Context(), {}, {}, FnProperty::kAsync);
   }
@@ -246,7 +269,8 @@ class CustomOpProp : public OperatorProperty {
     CHECK_NE(op_type, "") << "Custom operator type missing";
     const CustomOpPropCreator creator = Find(op_type);
     info_.reset();
-    auto info = std::make_unique<CustomOpPropInfo>();
+    auto info = std::make_unique<Named<CustomOpPropInfo>>();
+    info->op_type = op_type;
     CHECK(creator(op_type.c_str(), keys.size(), keys.data(), vals.data(), info.get()))
         << "there can be no " << op_type << " with these parameters";
     info_.reset(info.release());
@@ -290,7 +314,8 @@ class CustomOpProp : public OperatorProperty {
   Operator* CreateOperatorEx(Context ctx, Shapes* in_shape, Types* in_type) const override {
     auto [shapes, ndims] = ShapeList(in_shape);
     const char* const device = ctx.dev_mask() == vexil::cpu::kDevMask ? "cpu" : "gpu";
-    auto empty = std::make_unique<CustomOpInfo>();
+    auto empty = std::make_unique<Named<CustomOpInfo>>();
+    empty->op_type = info_->op_type;
     CustomOpInfo* const op_info = empty.get();
     CALL_BINDING(info_, create_operator, device, shapes.size(), shapes.data(), ndims.data(),
                  in_type->data(), op_info);

@@ -487,7 +487,7 @@ TEST(CustomCallbacks, ReleaseOnlyTheTablesThatWereFilled) {
   EXPECT_FAILS(binding.Invoke(x, x, x), "there can be no product with these parameters");
   binding.describes = true;
   binding.creates = false;
-  EXPECT_FAILS(binding.Invoke(x, x, x), "The callback create_operator has failed");
+  EXPECT_FAILS(binding.Invoke(x, x, x), "create_operator has failed in Custom operator product");
   ASSERT_EQ(binding.tables.exchange(0), 0);
 
   binding.creates = true;
@@ -509,7 +509,8 @@ TEST(CustomCallbacks, MayBeFreedUnderTheLockOfTheirLanguage) {
   net.executor.reset();
 }
 
-TEST(CustomCallbacks, MayEndAThreadThatFreesThem) {
+TEST(CustomCallbacks, EndWithTheFirstThatEndsItsThread) {
+  if (IsNaive()) GTEST_SKIP();
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto exit_meanwhile = [] {
     Binding binding("Custom");
@@ -518,12 +519,28 @@ TEST(CustomCallbacks, MayEndAThreadThatFreesThem) {
       ended = true;
       pthread_exit(nullptr);
     };
-    std::thread([&] { binding.Node(); }).detach();
+    // The operator does not run, and the engine frees it.
+    const Array empty({0, 3}, {}), x({1}, {3}), out({1}, {0});
+    std::thread([&] { binding.Invoke(empty, empty, Array()); }).detach();
     while (!ended) std::this_thread::yield();
-    std::this_thread::sleep_for(10ms);
+    while (QVNDArrayWaitToRead(out) == 0) binding.Invoke(x, x, out);
     std::exit(7);
   };
   EXPECT_EXIT(exit_meanwhile(), ::testing::ExitedWithCode(7), "");
+}
+
+TEST(CustomCallbacks, DrawDifferentNumbersAtTheSameTime) {
+  if (IsNaive()) GTEST_SKIP();
+  Binding binding("Custom");
+  std::atomic<int> begun{0};
+  binding.forward = [&](const Pass& pass) {
+    for (++begun; begun < 2;) std::this_thread::sleep_for(100us);
+    return InvokeInto("uniform", {}, pass.arrays[2], {{"shape", "(2,)"}}) == 0;
+  };
+  const Array other({2}, {0, 0}), x({2}, {0, 0}), out({2}, {0, 0});
+  EXPECT_OK(binding.Invoke(x, x, out));
+  EXPECT_OK(binding.Invoke(x, x, other));
+  EXPECT_NE(Read(Behind(out)), Read(Behind(other)));
 }
 
 TEST(CustomCallbacks, DoNotTakeAThreadEach) {
@@ -553,20 +570,23 @@ TEST(CustomCallbacks, FailWhereNoThreadCanBeStarted) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto call_without_threads = [] {
     Binding binding("Custom");
-    const Bound net = binding.Bind();
-    net.Train();
-    QVNDArrayWaitAll();  // The only thread now waits for further passes of this layer.
-    pthread_attr_t huge;
-    pthread_getattr_default_np(&huge);
-    pthread_attr_setstacksize(&huge, size_t{1} << 46);
-    pthread_setattr_default_np(&huge);
     const Array x({1}, {3});
-    const bool has_failed = binding.Invoke(x, x, x) != 0 || QVNDArrayWaitToRead(x) != 0;
-    std::fputs(QVGetLastError(), stderr);
-    std::_Exit(has_failed);
+    binding.forward = [&](const Pass&) -> bool {
+      pthread_attr_t huge;
+      pthread_getattr_default_np(&huge);
+      pthread_attr_setstacksize(&huge, size_t{1} << 46);
+      pthread_setattr_default_np(&huge);
+      // Each of these calls takes a thread, as long as there is one, and waits for the next.
+      const Array y({1}, {0});
+      const bool has_failed = binding.Invoke(x, x, y) != 0 || QVNDArrayWaitToRead(y) != 0;
+      std::fputs(QVGetLastError(), stderr);
+      std::_Exit(has_failed);
+    };
+    binding.Invoke(x, x, Array());
+    QVNDArrayWaitAll();
   };
   EXPECT_EXIT(call_without_threads(), ::testing::ExitedWithCode(1),
-              "Resource temporarily unavailable");
+              "No thread can be started for this callback");
 }
 
 TEST(CustomCallbacks, MayWaitForAnyNumberOfOthers) {

@@ -35,6 +35,8 @@ struct Callbacks {
 
 /*! \brief Those of the running callbacks that this thread is in. */
 thread_local int running_here = 0;
+/*! \brief Why none may begin on this thread; null if they may. */
+thread_local const char* obstacle_here = nullptr;
 
 const kestro::AfterFork forget_callbacks([] {
   Callbacks::Get().running = running_here;
@@ -46,6 +48,7 @@ struct Running {
   Running() {
     const std::lock_guard<std::mutex> lock(all.mutex);
     if (all.stopped) throw kestro::Error("No callback runs while the process is ending");
+    if (obstacle_here != nullptr) throw kestro::Error(obstacle_here);
     ++all.running;
     ++running_here;
   }
@@ -129,11 +132,17 @@ std::exception_ptr RunCallback(const std::function<void()>& call) {
     call();
     return nullptr;
   } catch (const abi::__forced_unwind&) {
-    throw;  // An interpreter that is shutting down ends the threads that enter it.
+    // An interpreter that is shutting down ends the threads that enter it, and soon frees what
+    // further callbacks would call.
+    const std::lock_guard<std::mutex> lock(Callbacks::Get().mutex);
+    Callbacks::Get().stopped = true;
+    throw;
   } catch (...) {
     return std::current_exception();
   }
 }
+
+void RefuseCallbacksHere(const char* reason) { obstacle_here = reason; }
 
 bool EngineWaitsForThisThread() { return running_here != 0 && !engine::IsNaive(*Engine::Get()); }
 

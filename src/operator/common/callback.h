@@ -18,19 +18,25 @@
 
 /*! \brief Calls a function of a table with the arguments and its own state. It is an error if there
  *  is no such function, or if it returns false. */
-#define CALL_BINDING(table, function, ...) \
-  ::quorvel::op::CallBinding(#function, (table)->function, __VA_ARGS__, (table)->p_##function)
+#define CALL_BINDING(table, function, ...)                                                \
+  ::quorvel::op::CallBinding(#function, NameOf(*(table)), (table)->function, __VA_ARGS__, \
+                             (table)->p_##function)
 
 namespace quorvel {
 namespace op {
 
+/*! \brief What messages call the operator of a table. */
+inline const char* NameOf(const NativeOpInfo&) { return "_Native"; }
+inline const char* NameOf(const NDArrayOpInfo&) { return "_NDArray"; }
+
 template <typename Result, typename... Params, typename... Args>
-void CallBinding(const char* name, Result (*function)(Params...), Args... args) {
-  CHECK(function != nullptr) << "The callback " << name << " is missing";
+void CallBinding(const char* name, const std::string& op, Result (*function)(Params...),
+                 Args... args) {
+  CHECK(function != nullptr) << "The callback " << name << " is missing in " << op;
   if constexpr (std::is_void_v<Result>) {
     function(args...);
   } else {
-    CHECK(function(args...)) << "The callback " << name << " has failed";
+    CHECK(function(args...)) << "The callback " << name << " has failed in " << op;
   }
 }
 
@@ -65,8 +71,10 @@ void AskShapes(
  *  StopCallbacks at exit. */
 void PrepareCallbacks(Context ctx);
 /*! \brief Runs a function that calls the binding, and returns what it throws. Fails without running
- *  it once callbacks are stopped. */
+ *  it once callbacks are stopped, or one has ended its thread. */
 std::exception_ptr RunCallback(const std::function<void()>& call);
+/*! \brief Has all callbacks on this thread fail for a reason. */
+void RefuseCallbacksHere(const char* reason);
 /*! \brief Whether this thread is inside RunCallback, for work that the engine waits for. */
 bool EngineWaitsForThisThread();
 /*! \brief Lets no further callback begin, and gives those that run some time to end. */
