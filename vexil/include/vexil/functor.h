@@ -85,30 +85,17 @@ struct saveto {
     target = value;
   }
 };
-struct plusto {
+template <typename OP>
+struct combine {
   template <typename T>
   static void Apply(T& target, T value) {
-    target = op::plus::Map(target, value);
+    target = OP::Map(target, value);
   }
 };
-struct minusto {
-  template <typename T>
-  static void Apply(T& target, T value) {
-    target = op::minus::Map(target, value);
-  }
-};
-struct multo {
-  template <typename T>
-  static void Apply(T& target, T value) {
-    target = op::mul::Map(target, value);
-  }
-};
-struct divto {
-  template <typename T>
-  static void Apply(T& target, T value) {
-    target = op::div::Map(target, value);
-  }
-};
+using plusto = combine<op::plus>;
+using minusto = combine<op::minus>;
+using multo = combine<op::mul>;
+using divto = combine<op::div>;
 
 }  // namespace sv
 
