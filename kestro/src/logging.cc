@@ -10,11 +10,8 @@
 #include <sstream>
 
 namespace kestro {
-namespace {
+namespace logging {
 
-constexpr int kMaxFrames = 10;
-
-/*! \brief A stream for text that does not depend on the locale of the program. */
 std::unique_ptr<std::ostream> NewStream() {
   auto stream = std::make_unique<std::ostringstream>();
   stream->imbue(std::locale::classic());
@@ -24,6 +21,12 @@ std::unique_ptr<std::ostream> NewStream() {
 std::string Text(const std::ostream& stream) {
   return static_cast<const std::ostringstream&>(stream).str();
 }
+
+}  // namespace logging
+
+namespace {
+
+constexpr int kMaxFrames = 10;
 
 void WritePrefix(std::ostream& stream, const char* file, int line) {
   const std::time_t now = std::time(nullptr);
@@ -49,34 +52,24 @@ void WriteStackTrace(std::ostream& stream) {
 
 }  // namespace
 
-LogMessage::LogMessage(const char* file, int line) : stream_(NewStream()) {
+LogMessage::LogMessage(const char* file, int line) : stream_(logging::NewStream()) {
   WritePrefix(*stream_, file, line);
 }
 
 LogMessage::~LogMessage() {
   *stream_ << '\n';
-  std::cerr << Text(*stream_);
+  std::cerr << logging::Text(*stream_);
 }
 
-LogMessageFatal::LogMessageFatal(const char* file, int line) : stream_(NewStream()) {
+LogMessageFatal::LogMessageFatal(const char* file, int line) : stream_(logging::NewStream()) {
   WritePrefix(*stream_, file, line);
 }
 
 void ThrowFatal::operator&(std::ostream& message) const {
   WriteStackTrace(message);
-  const std::string text = Text(message);
+  const std::string text = logging::Text(message);
   LOG(ERROR) << text;
   throw Error(text);
 }
 
-namespace logging {
-
-ComparisonText::ComparisonText() : stream_(NewStream()) { *stream_ << " ("; }
-
-LogCheckError ComparisonText::Finish() {
-  *stream_ << ") ";
-  return LogCheckError(Text(*stream_));
-}
-
-}  // namespace logging
 }  // namespace kestro

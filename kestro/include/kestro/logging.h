@@ -91,16 +91,10 @@ class LogCheckError {
 
 namespace logging {
 
-/*! \brief Collects " (x vs. y) ". */
-class ComparisonText {
- public:
-  ComparisonText();
-  std::ostream& stream() { return *stream_; }
-  LogCheckError Finish();
-
- private:
-  std::unique_ptr<std::ostream> stream_;
-};
+/*! \brief A stream for text that does not depend on the locale of the program. */
+std::unique_ptr<std::ostream> NewStream();
+/*! \brief What was written to such a stream. */
+std::string Text(const std::ostream& stream);
 
 // Numbers go by value: by reference they would have to be in memory when the comparison holds, too.
 template <typename T>
@@ -108,9 +102,9 @@ using Compared = std::conditional_t<std::is_scalar_v<T>, T, const T&>;
 
 template <typename X, typename Y>
 [[gnu::cold, gnu::noinline]] LogCheckError FailedComparison(Compared<X> x, Compared<Y> y) {
-  ComparisonText text;
-  text.stream() << x << " vs. " << y;
-  return text.Finish();
+  const std::unique_ptr<std::ostream> stream = NewStream();
+  *stream << " (" << x << " vs. " << y << ") ";
+  return LogCheckError(Text(*stream));
 }
 
 }  // namespace logging
