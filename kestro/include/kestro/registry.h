@@ -9,7 +9,6 @@
 #include <kestro/unique_name.h>
 
 #include <map>
-#include <memory>
 #include <string>
 #include <utility>
 #include <vector>
@@ -47,8 +46,7 @@ class Registry {
   /*! \brief Makes the entry of a new name. */
   EntryType& __REGISTER__(const std::string& name) {
     CHECK_EQ(fmap_.count(name), 0U) << name << " already registered";
-    entries_.emplace_back(new EntryType());
-    EntryType* entry = entries_.back().get();
+    auto* const entry = new EntryType();
     entry->name = name;
     const_list_.push_back(entry);
     fmap_[name] = entry;
@@ -87,7 +85,6 @@ class Registry {
  private:
   Registry() = default;
 
-  std::vector<std::unique_ptr<EntryType>> entries_;
   std::vector<const EntryType*> const_list_;
   std::map<std::string, EntryType*> fmap_;
 };
