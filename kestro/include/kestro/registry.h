@@ -89,20 +89,15 @@ class Registry {
   std::map<std::string, EntryType*> fmap_;
 };
 
-/*! \brief What entries have in common: a documented function with a name. */
-template <typename EntryType, typename FunctionType>
-class FunctionRegEntryBase {
+/*! \brief What entries have in common: a name and their documentation. */
+template <typename EntryType>
+class RegEntryBase {
  public:
   std::string name;
   std::string description;
+  /*! \brief The documentation of the inputs and parameters. */
   std::vector<ParamFieldInfo> arguments;
-  FunctionType body{};
-  std::string return_type;
 
-  EntryType& set_function(FunctionType function) {
-    body = std::move(function);
-    return self();
-  }
   EntryType& describe(const std::string& text) {
     description = text;
     return self();
@@ -112,17 +107,31 @@ class FunctionRegEntryBase {
     arguments.push_back({argument, type, type, text});
     return self();
   }
+  /*! \brief Documents the fields of a parameter struct: `Param::__MANAGER__()->GetFieldInfo()`. */
   EntryType& add_arguments(const std::vector<ParamFieldInfo>& fields) {
     arguments.insert(arguments.end(), fields.begin(), fields.end());
     return self();
   }
+
+ protected:
+  EntryType& self() { return static_cast<EntryType&>(*this); }
+};
+
+/*! \brief The base of entries that are functions. */
+template <typename EntryType, typename FunctionType>
+class FunctionRegEntryBase : public RegEntryBase<EntryType> {
+ public:
+  FunctionType body{};
+  std::string return_type;
+
+  EntryType& set_function(FunctionType function) {
+    body = std::move(function);
+    return this->self();
+  }
   EntryType& set_result_type(const std::string& type) {
     return_type = type;
-    return self();
+    return this->self();
   }
-
- private:
-  EntryType& self() { return static_cast<EntryType&>(*this); }
 };
 
 }  // namespace kestro

@@ -45,15 +45,11 @@ class OpMap;
  *     static const auto& infer_shape = Op::GetAttr<FInferShape>("FInferShape");
  *     if (infer_shape.count(node.attrs.op)) infer_shape[node.attrs.op](node.attrs, &in, &out);
  */
-class Op {
+class Op : public kestro::RegEntryBase<Op> {
  public:
   /*! \brief The `num_inputs` of an operator that takes as many as it is given. */
   static constexpr uint32_t kAnyNumber = UINT32_MAX;
 
-  std::string name;
-  std::string description;
-  /*! \brief The documentation of the inputs and parameters. */
-  std::vector<kestro::ParamFieldInfo> arguments;
   uint32_t num_inputs = 1;
   uint32_t num_outputs = 1;
   /*! \brief If set, these tell the numbers for a node, in place of the two above. */
@@ -68,10 +64,6 @@ class Op {
   /*! \brief Operators are numbered from 0 in the order in which they were registered. */
   uint32_t index() const { return index_; }
 
-  Op& describe(const std::string& text) {
-    description = text;
-    return *this;
-  }
   Op& set_num_inputs(uint32_t n) {
     num_inputs = n;
     return *this;
@@ -92,11 +84,6 @@ class Op {
     attr_parse_fn = std::move(fn);
     return *this;
   }
-  /*! \brief Documents an input or a parameter. */
-  Op& add_argument(const std::string& name, const std::string& type,
-                   const std::string& description);
-  /*! \brief Documents the fields of a parameter struct: `Param::__MANAGER__()->GetFieldInfo()`. */
-  Op& add_arguments(const std::vector<kestro::ParamFieldInfo>& fields);
   /*! \brief Makes the operator known under another name, too. */
   Op& add_alias(const std::string& alias);
 

@@ -34,17 +34,6 @@ struct OpManager {
 
 Op::Op() : index_(OpManager::Global().num_ops++) {}
 
-Op& Op::add_argument(const std::string& name, const std::string& type,
-                     const std::string& description) {
-  arguments.push_back({name, type, type, description});
-  return *this;
-}
-
-Op& Op::add_arguments(const std::vector<kestro::ParamFieldInfo>& fields) {
-  arguments.insert(arguments.end(), fields.begin(), fields.end());
-  return *this;
-}
-
 Op& Op::add_alias(const std::string& alias) {
   kestro::Registry<Op>::Get()->AddAlias(name, alias);
   return *this;
