@@ -8,15 +8,6 @@
 
 namespace quorvel {
 namespace exec {
-namespace {
-
-/*! \brief Whether a node stores its outputs even when it is asked to add them. */
-bool AlwaysStores(const zorbel::Node& node) {
-  const OperatorProperty* layer = op::FindOpProperty(node.attrs);
-  return layer != nullptr && layer->AlwaysStores();
-}
-
-}  // namespace
 
 void DetectInplaceAddTo(const zorbel::IndexedGraph& idx, MemoryPlan* plan) {
   static const zorbel::Op* const ewise_plus_op = zorbel::Op::Get("_grad_add");
@@ -37,12 +28,13 @@ void DetectInplaceAddTo(const zorbel::IndexedGraph& idx, MemoryPlan* plan) {
     const uint32_t eid_lhs = idx.entry_id(lhs), eid_rhs = idx.entry_id(rhs);
     const int sid = storage_id[eid_lhs];
     const zorbel::Node& rhs_node = *idx[rhs.node_id].source_node;
+    const OperatorProperty* rhs_layer = op::FindOpProperty(rhs_node.attrs);
     // The first summand must be there when the second one is computed, and nobody else may read
     // either of them. A node that is skipped adds nothing.
     if (sid < 0 || sid != storage_id[idx.entry_id(nid, 0)] ||
         idx[lhs.node_id].source_node->is_variable() || rhs_node.is_variable() ||
         num_uses[eid_lhs] != 1 || num_uses[eid_rhs] != 1 || lhs.node_id >= rhs.node_id ||
-        plan->is_skipped[rhs.node_id] || AlwaysStores(rhs_node)) {
+        plan->is_skipped[rhs.node_id] || (rhs_layer != nullptr && rhs_layer->AlwaysStores())) {
       continue;
     }
     CHECK_NE(storage_id[eid_rhs], sid);
