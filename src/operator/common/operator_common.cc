@@ -82,8 +82,9 @@ void AssignType(Types* types, size_t index, int inferred) {
 namespace {
 
 /*! \brief Merges all inputs and outputs into one value and writes it back to each of them. */
-template <typename T, bool (*assign)(T*, const T&)>
-T ElemwiseAttr(const zorbel::NodeAttrs& attrs, std::vector<T>* in, std::vector<T>* out, T dattr) {
+template <typename T, typename Assign>
+T ElemwiseAttr(const zorbel::NodeAttrs& attrs, std::vector<T>* in, std::vector<T>* out, T dattr,
+               Assign assign) {
   const std::pair<std::vector<T>*, const char*> lists[] = {{in, "input"}, {out, "output"}};
   for (const auto& [vec, name] : lists) {
     for (size_t i = 0; i < vec->size(); ++i) {
@@ -98,16 +99,14 @@ T ElemwiseAttr(const zorbel::NodeAttrs& attrs, std::vector<T>* in, std::vector<T
   return dattr;
 }
 
-bool assign_type(int* target, const int& source) { return type_assign(target, source); }
-
 }  // namespace
 
 bool SameShape(const zorbel::NodeAttrs& attrs, Shapes* in, Shapes* out) {
-  return !shape_is_none(ElemwiseAttr<TShape, shape_assign>(attrs, in, out, TShape()));
+  return !shape_is_none(ElemwiseAttr(attrs, in, out, TShape(), shape_assign));
 }
 
 bool SameType(const zorbel::NodeAttrs& attrs, Types* in, Types* out) {
-  return !type_is_none(ElemwiseAttr<int, assign_type>(attrs, in, out, -1));
+  return !type_is_none(ElemwiseAttr(attrs, in, out, -1, type_assign));
 }
 
 std::vector<std::string> LhsRhsInputNames(const zorbel::NodeAttrs& attrs) { return {"lhs", "rhs"}; }
