@@ -287,17 +287,14 @@ DEFINE_ARITHMETIC(/, vexil::op::div)
 // The registry
 
 NDArrayFunctionReg& NDArrayFunctionReg::set_function(void (*function)(const float&, NDArray*)) {
-  num_scalars = 1;
-  num_mutate_vars = 1;
+  set_counts(0, 1, 1);
   add_argument("src", "real_t", "Source input to the function.");
   return set_function([function](NDArray**, float* scalars, NDArray** outputs, int, char**,
                                  char**) { function(scalars[0], outputs[0]); });
 }
 
 NDArrayFunctionReg& NDArrayFunctionReg::set_function(void (*function)(const NDArray&, NDArray*)) {
-  num_use_vars = 1;
-  num_mutate_vars = 1;
-  call_flags = kArraysBeforeScalars | kAcceptEmptyOutput;
+  set_counts(1, 0, 1).set_call_flags(kArraysBeforeScalars | kAcceptEmptyOutput);
   add_argument("src", "NDArray", "Source input to the function.");
   return set_function([function](NDArray** in, float*, NDArray** outputs, int, char**, char**) {
     function(*in[0], outputs[0]);
@@ -306,9 +303,7 @@ NDArrayFunctionReg& NDArrayFunctionReg::set_function(void (*function)(const NDAr
 
 NDArrayFunctionReg& NDArrayFunctionReg::set_function(void (*function)(const NDArray&,
                                                                       const NDArray&, NDArray*)) {
-  num_use_vars = 2;
-  num_mutate_vars = 1;
-  call_flags = kArraysBeforeScalars | kAcceptEmptyOutput;
+  set_counts(2, 0, 1).set_call_flags(kArraysBeforeScalars | kAcceptEmptyOutput);
   add_argument("lhs", "NDArray", "Left operand to the function.");
   add_argument("rhs", "NDArray", "Right operand to the function.");
   return set_function([function](NDArray** in, float*, NDArray** outputs, int, char**, char**) {
@@ -319,9 +314,7 @@ NDArrayFunctionReg& NDArrayFunctionReg::set_function(void (*function)(const NDAr
 NDArrayFunctionReg& NDArrayFunctionReg::set_function(void (*function)(const NDArray&,
                                                                       const NDArray&,
                                                                       const NDArray&, NDArray*)) {
-  num_use_vars = 3;
-  num_mutate_vars = 1;
-  call_flags = kArraysBeforeScalars | kAcceptEmptyOutput;
+  set_counts(3, 0, 1).set_call_flags(kArraysBeforeScalars | kAcceptEmptyOutput);
   add_argument("lhs", "NDArray", "Left operand to the function.");
   add_argument("mhs", "NDArray", "Middle operand to the function.");
   add_argument("rhs", "NDArray", "Right operand to the function.");
