@@ -99,12 +99,9 @@ bool RowBlockContainer<IndexType>::Load(Stream* fi) {
   uint64_t count;
   const size_t nread = fi->Read(&count, sizeof(count));
   if (nread == 0) return false;
-  CHECK(nread == sizeof(count) && fi->ReadElements(&offset, 0, count)) << "Bad RowBlock format";
-  CHECK(fi->Read(&label)) << "Bad RowBlock format";
-  CHECK(fi->Read(&weight)) << "Bad RowBlock format";
-  CHECK(fi->Read(&index)) << "Bad RowBlock format";
-  CHECK(fi->Read(&value)) << "Bad RowBlock format";
-  CHECK(fi->Read(&max_index)) << "Bad RowBlock format";
+  CHECK(nread == sizeof(count) && fi->ReadElements(&offset, 0, count) && fi->Read(&label) &&
+        fi->Read(&weight) && fi->Read(&index) && fi->Read(&value) && fi->Read(&max_index))
+      << "Bad RowBlock format";
   CHECK(offset.size() == label.size() + 1 && offset[0] == 0 &&
         std::is_sorted(offset.begin(), offset.end()) &&
         (weight.empty() || weight.size() == label.size()))
