@@ -1,16 +1,14 @@
 #include <kestro/config.h>
 #include <kestro/logging.h>
 
-#include <exception>
 #include <sstream>
+#include <stdexcept>
 
 namespace kestro {
 namespace {
 
-struct TokenizeError : std::exception {
-  explicit TokenizeError(const char* message) : message(message) {}
-  const char* what() const noexcept override { return message; }
-  const char* message;
+struct TokenizeError : std::runtime_error {
+  using std::runtime_error::runtime_error;
 };
 
 struct Token {
