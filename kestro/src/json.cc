@@ -128,20 +128,16 @@ std::string JSONReader::line_info() const {
 
 JSONWriter::JSONWriter(std::ostream* os) : os_(os) { os_->imbue(std::locale::classic()); }
 
-void JSONWriter::BeginObject(bool multi_line) {
-  *os_ << '{';
-  scope_multi_line_.push_back(multi_line);
-  scope_counter_.push_back(0);
-}
-
-void JSONWriter::BeginArray(bool multi_line) {
-  *os_ << '[';
-  scope_multi_line_.push_back(multi_line);
-  scope_counter_.push_back(0);
-}
-
+void JSONWriter::BeginObject(bool multi_line) { BeginScope('{', multi_line); }
+void JSONWriter::BeginArray(bool multi_line) { BeginScope('[', multi_line); }
 void JSONWriter::EndObject() { EndScope('}'); }
 void JSONWriter::EndArray() { EndScope(']'); }
+
+void JSONWriter::BeginScope(char bracket, bool multi_line) {
+  *os_ << bracket;
+  scope_multi_line_.push_back(multi_line);
+  scope_counter_.push_back(0);
+}
 
 void JSONWriter::EndScope(char bracket) {
   CHECK(!scope_counter_.empty()) << "No array or object is open";

@@ -126,6 +126,7 @@ class JSONWriter {
  private:
   void WriteKey(const std::string& key);
   void WriteSeperator();
+  void BeginScope(char bracket, bool multi_line);
   void EndScope(char bracket);
 
   std::ostream* os_;
