@@ -88,17 +88,6 @@ void AddMissingInputs(Node* node) {
   }
 }
 
-/*! \brief Before 0.9.4 operators did not set attributes of their inputs. */
-void SetInputAttrs(Node* node) {
-  static const auto& set_attr =
-      Op::GetAttr<zorbel::FSetInputVarAttrOnCompose>("FSetInputVarAttrOnCompose");
-  if (!set_attr.count(node->attrs.op)) return;
-  for (size_t i = 0; i < node->inputs.size(); ++i) {
-    const NodePtr& input = node->inputs[i].node;
-    if (input->is_variable()) set_attr[node->attrs.op](node->attrs, input, static_cast<int>(i));
-  }
-}
-
 /*! \brief Before 0.9.5 the axis -1 of these two meant what leaving it out means now. */
 void DropDefaultAxis(Node* node) {
   const Op* op = node->attrs.op;
@@ -115,7 +104,10 @@ struct Upgrade {
   void (*apply)(Node* node);
 };
 constexpr Upgrade kUpgrades[] = {
-    {900, AddMissingInputs}, {904, SetInputAttrs}, {905, DropDefaultAxis}};
+    {900, AddMissingInputs},
+    {904, zorbel::SetInputAttrs},  // which composing did not do before
+    {905, DropDefaultAxis},
+};
 
 /*! \brief Refuses what nodes would read beyond their inputs or the outputs of others. */
 void CheckEntries(const std::vector<NodePtr>& nodes, const std::vector<NodeEntry>& outputs) {

@@ -67,5 +67,7 @@ struct Node {
 
 /*! \brief A new variable of this name. */
 NodePtr CreateVariableNode(const std::string& name);
+/*! \brief Lets the operator of a node set attributes of the variables that are its inputs. */
+void SetInputAttrs(Node* node);
 
 }  // namespace zorbel

@@ -58,4 +58,13 @@ NodePtr CreateVariableNode(const std::string& name) {
   return node;
 }
 
+void SetInputAttrs(Node* node) {
+  static const auto& set_attr = Op::GetAttr<FSetInputVarAttrOnCompose>("FSetInputVarAttrOnCompose");
+  if (!set_attr.count(node->attrs.op)) return;
+  for (size_t i = 0; i < node->inputs.size(); ++i) {
+    const NodePtr& input = node->inputs[i].node;
+    if (input->is_variable()) set_attr[node->attrs.op](node->attrs, input, static_cast<int>(i));
+  }
+}
+
 }  // namespace zorbel

@@ -104,8 +104,6 @@ void UpdateNodeVersion(Node* node) {
  *  what is missing. */
 void ComposeNode(const std::vector<NodeEntry>& outputs, const Args& args, const Kwargs& kwargs) {
   static const auto& list_names = Op::GetAttr<FListInputNames>("FListInputNames");
-  static const auto& set_var_attr =
-      Op::GetAttr<FSetInputVarAttrOnCompose>("FSetInputVarAttrOnCompose");
   const NodePtr& node = outputs[0].node;
   const NodeAttrs& attrs = node->attrs;
 
@@ -147,12 +145,7 @@ void ComposeNode(const std::vector<NodeEntry>& outputs, const Args& args, const 
   if (node.use_count() > own + 1) CheckIsNotBelow(node, inputs);
 
   node->inputs = std::move(inputs);
-  if (set_var_attr.count(attrs.op)) {
-    for (size_t i = 0; i < node->inputs.size(); ++i) {
-      const NodePtr& input = node->inputs[i].node;
-      if (input->is_variable()) set_var_attr[attrs.op](attrs, input, static_cast<int>(i));
-    }
-  }
+  SetInputAttrs(node.get());
   UpdateNodeVersion(node.get());
 }
 
