@@ -51,35 +51,27 @@ struct TopKParam : kestro::Parameter<TopKParam> {
   TopKParam AsTopK() const { return *this; }
 };
 
-struct SortParam : kestro::Parameter<SortParam> {
+/*! \brief The parameters of "sort" and "argsort", which are a topk of all elements. */
+template <ReturnType ret_typ>
+struct SortingParam : kestro::Parameter<SortingParam<ret_typ>> {
   kestro::optional<int> axis;
   bool is_ascend;
 
-  KESTRO_DECLARE_PARAMETER(SortParam) {
+  KESTRO_DECLARE_PARAMETER(SortingParam) {
     KESTRO_DECLARE_FIELD(axis).set_default(-1).describe(
-        "Axis along which to choose sort the input tensor. If not given, the flattened array is "
-        "used. Default is -1.");
+        ret_typ == kReturnValue
+            ? "Axis along which to choose sort the input tensor. If not given, the flattened array "
+              "is used. Default is -1."
+            : "Axis along which to sort the input tensor. If not given, the flattened array is "
+              "used. Default is -1.");
     KESTRO_DECLARE_FIELD(is_ascend).set_default(true).describe(
         "Whether sort in ascending or descending order.");
   }
 
-  TopKParam AsTopK() const { return {{}, axis, 0, kReturnValue, is_ascend}; }
+  TopKParam AsTopK() const { return {{}, axis, 0, ret_typ, is_ascend}; }
 };
-
-struct ArgSortParam : kestro::Parameter<ArgSortParam> {
-  kestro::optional<int> axis;
-  bool is_ascend;
-
-  KESTRO_DECLARE_PARAMETER(ArgSortParam) {
-    KESTRO_DECLARE_FIELD(axis).set_default(-1).describe(
-        "Axis along which to sort the input tensor. If not given, the flattened array is used. "
-        "Default is -1.");
-    KESTRO_DECLARE_FIELD(is_ascend).set_default(true).describe(
-        "Whether sort in ascending or descending order.");
-  }
-
-  TopKParam AsTopK() const { return {{}, axis, 0, kReturnIndices, is_ascend}; }
-};
+using SortParam = SortingParam<kReturnValue>;
+using ArgSortParam = SortingParam<kReturnIndices>;
 
 /*! \brief An input as (before, element_num, behind), of whose middle axis k elements are chosen. */
 struct Selection {
