@@ -4,7 +4,6 @@
 #include <quorvel/storage.h>
 #include <vexil/random.h>
 
-#include <memory>
 #include <utility>
 #include <vector>
 

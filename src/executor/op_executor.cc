@@ -3,8 +3,6 @@
 #include <zorbel/op.h>
 #include <zorbel/op_attr_types.h>
 
-#include <utility>
-
 #include "executor/operator_call.h"
 #include "zorbel/bridge.h"
 

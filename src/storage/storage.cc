@@ -6,7 +6,6 @@
 #include <cstdlib>
 #include <deque>
 #include <iterator>
-#include <memory>
 #include <mutex>
 #include <new>
 

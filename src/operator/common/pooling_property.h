@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <string>
-#include <vector>
 
 #include "operator/common/elemwise.h"
 #include "operator/common/layer.h"

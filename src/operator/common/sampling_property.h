@@ -2,8 +2,6 @@
  *  \brief What the properties of the layers that make grids, and that sample at them, share. */
 #pragma once
 
-#include <vector>
-
 #include "operator/common/layer.h"
 
 namespace quorvel {

@@ -8,8 +8,6 @@
  */
 #pragma once
 
-#include <vector>
-
 #include "operator/common/elemwise.h"
 #include "operator/tensor/broadcast_reduce.h"
 
