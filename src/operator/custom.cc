@@ -54,16 +54,16 @@ class Crew {
     const std::lock_guard<std::mutex> lock(mutex_);
     if (!is_watched_) kestro::StartThread([this] { Watch(); }).detach();
     is_watched_ = true;
-    if (tasks->begun != 0 && tasks->begun != kestro::generation) {
-      // The thread that served it before the process was forked may have been changing these.
+    const uint32_t begun = std::exchange(tasks->begun, kestro::generation);
+    if (begun != 0 && begun != kestro::generation) {
+      // Another thread may have been changing these when the process was forked.
       new (&tasks->queue) std::queue<engine::Function<>>;
       new (&tasks->posted) std::condition_variable;
     }
     tasks->queue.push(std::move(task));
     tasks->ended = is_last;
-    if (std::exchange(tasks->begun, kestro::generation) == kestro::generation) {
-      return tasks->posted.notify_one();
-    }
+    if (begun == kestro::generation) return tasks->posted.notify_one();
+    if (line_.empty()) moved_ = std::chrono::steady_clock::now();
     line_.insert(tasks->nested ? line_.begin() : line_.end(), tasks);
     lengthened_.notify_one();
     CallWorker();
@@ -73,21 +73,21 @@ class Crew {
   void Watch() {
     RefuseCallbacksHere("No thread can be started for this callback");
     std::unique_lock<std::mutex> lock(mutex_);
-    for (uint32_t workers = 0, refusals = 0;;) {
+    for (uint32_t workers = 0;;) {
       lengthened_.wait(lock, [this] { return !line_.empty(); });
-      const uint64_t taken = taken_;
+      const auto moved = moved_;
       // The more are at work, the less does another one help.
       const std::chrono::milliseconds patience(1 + working_ / 4);
       lock.unlock();
       std::this_thread::sleep_for(patience);
       lock.lock();
-      if (taken != taken_) continue;
+      if (moved != moved_) continue;
       try {
         kestro::StartThread([this, workers] { Work(workers); }).detach();
         ++workers;
-        refusals = 0;
       } catch (const std::system_error&) {
-        if (++refusals < 100) continue;
+        // Those at work may only be slow.
+        if (std::chrono::steady_clock::now() - moved < std::chrono::seconds(2)) continue;
         while (!line_.empty()) ServeFirst(&lock, false);
       }
     }
@@ -102,8 +102,11 @@ class Crew {
       const bool is_needed =
           called.wait_for(lock, std::chrono::seconds(1), [this] { return !line_.empty(); });
       idle_.remove(&called);
-      if (!is_needed) return;
-      ServeFirst(&lock, true);
+      if (is_needed) {
+        ServeFirst(&lock, true);
+      } else if (!idle_.empty()) {
+        return;  // One stays, and goes on with its random numbers.
+      }
     }
   }
 
@@ -116,7 +119,7 @@ class Crew {
   void ServeFirst(std::unique_lock<std::mutex>* lock, bool up_to_last) {
     Tasks* const tasks = line_.front();
     line_.pop_front();
-    ++taken_;
+    moved_ = std::chrono::steady_clock::now();
     CallWorker();
     while (!tasks->queue.empty()) {
       engine::Function<> task = std::move(tasks->queue.front());
@@ -136,8 +139,8 @@ class Crew {
 
   std::mutex mutex_;
   std::list<Tasks*> line_;
-  /*! \brief How many operators have left the line. */
-  uint64_t taken_ = 0;
+  /*! \brief When the line began, or an operator has left it. */
+  std::chrono::steady_clock::time_point moved_;
   std::condition_variable lengthened_;
   bool is_watched_ = false;
   /*! \brief Threads that run a task. */

@@ -563,6 +563,12 @@ TEST(CustomCallbacks, DoNotTakeAThreadEach) {
   EXPECT_OK(QVNDArrayWaitAll());
   ASSERT_LT(begun, 100);
   while (begun - ended > 1) std::this_thread::yield();
+  // One stays, whose random numbers go on after a pause.
+  for (int before = 0; std::exchange(before, begun) != begun;) {
+    std::this_thread::sleep_for(1100ms);
+    EXPECT_OK(binding.Invoke(x, x, Array()));
+    EXPECT_OK(QVNDArrayWaitAll());
+  }
 }
 
 TEST(CustomCallbacks, FailWhereNoThreadCanBeStarted) {
@@ -571,17 +577,25 @@ TEST(CustomCallbacks, FailWhereNoThreadCanBeStarted) {
   const auto call_without_threads = [] {
     Binding binding("Custom");
     const Array x({1}, {3});
+    std::atomic<bool> begun{false};
     binding.forward = [&](const Pass&) -> bool {
-      pthread_attr_t huge;
-      pthread_getattr_default_np(&huge);
-      pthread_attr_setstacksize(&huge, size_t{1} << 46);
-      pthread_setattr_default_np(&huge);
+      if (!begun) {
+        pthread_attr_t huge;
+        pthread_getattr_default_np(&huge);
+        pthread_attr_setstacksize(&huge, size_t{1} << 46);
+        pthread_setattr_default_np(&huge);
+        begun = true;
+        std::this_thread::sleep_for(300ms);  // The next call waits for this thread.
+        return true;
+      }
       // Each of these calls takes a thread, as long as there is one, and waits for the next.
       const Array y({1}, {0});
       const bool has_failed = binding.Invoke(x, x, y) != 0 || QVNDArrayWaitToRead(y) != 0;
       std::fputs(QVGetLastError(), stderr);
       std::_Exit(has_failed);
     };
+    binding.Invoke(x, x, Array());
+    while (!begun) std::this_thread::yield();
     binding.Invoke(x, x, Array());
     QVNDArrayWaitAll();
   };
