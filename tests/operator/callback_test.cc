@@ -516,8 +516,7 @@ TEST(CustomCallbacks, EndWithTheFirstThatEndsItsThread) {
     Binding binding("Custom");
     static std::atomic<bool> ended{false};
     binding.custom.del = [](void*) {
-      ended = true;
-      pthread_exit(nullptr);
+      if (!ended.exchange(true)) pthread_exit(nullptr);
     };
     // The operator does not run, and the engine frees it.
     const Array empty({0, 3}, {}), x({1}, {3}), out({1}, {0});
