@@ -1338,7 +1338,8 @@ struct NDArrayOpInfo {
  * \brief A "Custom" operator at work, for one node of an executor or for one direct call.
  *
  * Its passes run one after the other, on one thread. It is for them to obey `reqs`, which tells for
- * each output, or each gradient of an input, what to do with it: 0 nothing, 1 or 2 store, 3 add.
+ * each output, or each gradient of an input, what to do with it: 0 nothing, 1 or 2 store, 3 add. A
+ * gradient to add to comes as zeros, and joins the sum when the pass has succeeded.
  * `is_train` is what QVExecutorForward() was told; it is false in a direct call and true for
  * `backward`. `del`, which may be null, is called once, after the last pass.
  */
