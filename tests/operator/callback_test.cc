@@ -510,6 +510,9 @@ TEST(CustomCallbacks, MayBeFreedUnderTheLockOfTheirLanguage) {
 }
 
 TEST(CustomCallbacks, EndWithTheFirstThatEndsItsThread) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "The sanitizer takes the unwinding of a thread for a null pointer";
+#endif
   if (IsNaive()) GTEST_SKIP();
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto exit_meanwhile = [] {
