@@ -18,8 +18,8 @@
 
 /*! \brief Calls a function of a table with the arguments and its own state. It is an error if there
  *  is no such function, or if it returns false. */
-#define CALL_BINDING(table, function, ...)                                                \
-  ::quorvel::op::CallBinding(#function, NameOf(*(table)), (table)->function, __VA_ARGS__, \
+#define CALL_BINDING(table, function, ...)                                        \
+  ::quorvel::op::CallBinding(#function, *(table), (table)->function, __VA_ARGS__, \
                              (table)->p_##function)
 
 namespace quorvel {
@@ -29,14 +29,14 @@ namespace op {
 inline const char* NameOf(const NativeOpInfo&) { return "_Native"; }
 inline const char* NameOf(const NDArrayOpInfo&) { return "_NDArray"; }
 
-template <typename Result, typename... Params, typename... Args>
-void CallBinding(const char* name, const std::string& op, Result (*function)(Params...),
+template <typename Table, typename Result, typename... Params, typename... Args>
+void CallBinding(const char* name, const Table& table, Result (*function)(Params...),
                  Args... args) {
-  CHECK(function != nullptr) << "The callback " << name << " is missing in " << op;
+  CHECK(function != nullptr) << "The callback " << name << " is missing in " << NameOf(table);
   if constexpr (std::is_void_v<Result>) {
     function(args...);
   } else {
-    CHECK(function(args...)) << "The callback " << name << " has failed in " << op;
+    CHECK(function(args...)) << "The callback " << name << " has failed in " << NameOf(table);
   }
 }
 
