@@ -69,7 +69,7 @@ class NDArray {
   /*! \brief A new array on `ctx` that receives a copy. */
   NDArray Copy(Context ctx) const;
 
-  /*! \brief Copy `size` elements from or to the caller's memory, after the wait that this needs. */
+  /*! \brief Copy `size` elements from or to the caller's memory, and return when that is done. */
   void SyncCopyFromCPU(const void* data, size_t size) const;
   void SyncCopyToCPU(void* data, size_t size) const;
 
@@ -111,6 +111,9 @@ class NDArray {
     ~Chunk();
     void CheckAndAlloc(bool clear);
   };
+
+  /*! \brief Fills another array with what this one holds between two writes. */
+  void CopyStateTo(const NDArray& to) const;
 
   std::shared_ptr<Chunk> chunk_;
   TShape shape_;

@@ -13,6 +13,7 @@
 #include <condition_variable>
 #include <exception>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <utility>
 #include <vector>
@@ -20,9 +21,17 @@
 namespace kestro {
 
 int MaxThreads() {
-  // With more, the pieces of a loop might not fit into a ticket.
-  static const int threads = std::clamp(omp_get_max_threads(), 1, 1024);
-  return threads;
+  static const int max_threads = [] {
+    int threads = omp_get_max_threads();
+    try {
+      // Other libraries change this for the thread that loads them. A new one has the default.
+      StartThread([&threads] { threads = omp_get_max_threads(); }).join();
+    } catch (const std::system_error&) {
+    }
+    // With more, the pieces of a loop might not fit into a ticket.
+    return std::clamp(threads, 1, 1024);
+  }();
+  return max_threads;
 }
 
 namespace parallel {

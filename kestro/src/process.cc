@@ -1,3 +1,4 @@
+#include <fenv.h>
 #include <kestro/process.h>
 #include <omp.h>
 #include <pthread.h>
@@ -92,6 +93,7 @@ uint32_t generation = 1;
 
 std::thread StartThread(std::function<void()> body) {
   return std::thread([body = std::move(body)] {
+    fesetenv(FE_DFL_ENV);
     if (CPU_COUNT(&cores_of_process) != 0) {
       pthread_setaffinity_np(pthread_self(), sizeof(cores_of_process), &cores_of_process);
     }

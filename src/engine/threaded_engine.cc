@@ -254,10 +254,12 @@ void ThreadedEngine::ExecuteOprBlock(OprBlock* block) {
   if (debug) {
     LOG(INFO) << "ExecuteOprBlock " << block << "shutdown_phase=" << shutting_down_;
   }
-  const FailureList failures = FailuresOfReads(block);
+  FailureList failures = FailuresOfReads(block);
   // What writes nothing reports to somebody, and what frees a variable must not be left out.
   const bool needed = opr->writes == 0 || opr->deletes != nullptr;
-  if (!needed && (!failures.empty() || shutting_down_)) {
+  // While the process ends, others may still copy and save what is finished.
+  if (!needed && shutting_down_ && opr->prop != FnProperty::kAsync) Merge({left_out_}, &failures);
+  if (!needed && !failures.empty()) {
     OnComplete(block, failures, false);
     EndOf(block);
     EndOf(block);
@@ -296,7 +298,7 @@ FailureList ThreadedEngine::FailuresOfReads(OprBlock* block) {
 }
 
 FailureList ThreadedEngine::AddFailure(const std::exception_ptr& exception) {
-  return shutting_down_ ? FailureList() : failures_.Add(exception);
+  return shutting_down_ ? FailureList{left_out_} : failures_.Add(exception);
 }
 
 void ThreadedEngine::OnCompleteStatic(Engine* engine, void* param, std::exception_ptr failure) {
@@ -436,7 +438,7 @@ void ThreadedEngine::Wait(const Condition& condition, std::condition_variable* w
     sleepers_.erase(place);
   }
   --waiters_;
-  if (!finished) throw kestro::Error("This was still to be computed when the process exited");
+  if (!finished) throw kestro::Error(left_out_->text);
 }
 
 void ThreadedEngine::WakeAll() {

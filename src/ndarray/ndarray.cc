@@ -73,7 +73,7 @@ void NDArray::WaitToRead() const {
 
 void NDArray::WaitToWrite() const {
   if (is_none()) return;
-  Engine::Get()->PushSync([](RunContext) {}, Context(), {}, {var()});
+  Engine::Get()->PushSync([](RunContext) {}, Context(), {}, {var()}, FnProperty::kAsync);
   Engine::Get()->WaitForVar(var());
 }
 
@@ -125,6 +125,15 @@ void CheckOnCPU(const NDArray& array) {
   if (array.ctx().dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
 }
 
+void PushCopy(const NDArray& from, const NDArray& to, FnProperty prop, int priority) {
+  const auto copy = [from, to](RunContext) {
+    const TBlob source = from.data();
+    to.CheckAndAlloc();
+    CopyBlob(source, false, to.data());
+  };
+  Engine::Get()->PushSync(copy, from.ctx(), {from.var()}, {to.var()}, prop, priority);
+}
+
 }  // namespace
 
 void CopyFromTo(const NDArray& from, NDArray* to, int priority) {
@@ -136,31 +145,30 @@ void CopyFromTo(const NDArray& from, NDArray* to, int priority) {
   CHECK(from.shape().ndim() != 0) << "source operands have zero dimension shape";
   CheckOnCPU(from);
   CheckOnCPU(*to);
-  const auto copy = [from, to = *to](RunContext) {
-    const TBlob source = from.data();
-    to.CheckAndAlloc();
-    CopyBlob(source, false, to.data());
-  };
-  Engine::Get()->PushSync(copy, from.ctx(), {from.var()}, {to->var()}, FnProperty::kNormal,
-                          priority);
+  PushCopy(from, *to, FnProperty::kNormal, priority);
 }
 
 void NDArray::SyncCopyFromCPU(const void* data, size_t size) const {
   CHECK(!is_none()) << "NDArray is not initialized";
   CHECK_EQ(shape_.Size(), size) << "Memory size do not match";
   CheckOnCPU(*this);
-  WaitToWrite();
-  CheckAndAlloc();
-  CopyBlob(TBlob(const_cast<void*>(data), shape_, vexil::cpu::kDevMask, dtype_), false,
-           this->data());
+  const TBlob source(const_cast<void*>(data), shape_, vexil::cpu::kDevMask, dtype_);
+  PushCopy(NDArray(source, 0), *this, FnProperty::kAsync, 0);
+  WaitToRead();
 }
 
 void NDArray::SyncCopyToCPU(void* data, size_t size) const {
   CHECK(!is_none()) << "NDArray is not initialized";
   CHECK_EQ(shape_.Size(), size) << "Memory size do not match";
   CheckOnCPU(*this);
+  CopyStateTo(NDArray(TBlob(data, shape_, vexil::cpu::kDevMask, dtype_), 0));
+}
+
+void NDArray::CopyStateTo(const NDArray& to) const {
   WaitToRead();
-  CopyBlob(this->data(), false, TBlob(data, shape_, vexil::cpu::kDevMask, dtype_));
+  // Other threads may write the array again by now.
+  PushCopy(*this, to, FnProperty::kAsync, 0);
+  to.WaitToRead();
 }
 
 void RandomSeed(uint32_t seed) { ResourceManager::Get()->SeedRandom(seed); }

@@ -35,10 +35,12 @@ void NDArray::Save(kestro::Stream* stream) const {
   stream->Write(shape_.begin(), shape_.ndim() * sizeof(uint32_t));
   if (is_none()) return;
   const Context ctx = this->ctx();
+  const NDArray copy(shape_, ctx, true, dtype_);
+  CopyStateTo(copy);
   stream->Write(static_cast<int32_t>(ctx.dev_type));
   stream->Write(ctx.dev_id);
   stream->Write(dtype_);
-  stream->Write(data().dptr_, shape_.SizeInBytes(vexil::vexil_sizeof(dtype_)));
+  stream->Write(copy.data().dptr_, shape_.SizeInBytes(vexil::vexil_sizeof(dtype_)));
 }
 
 bool NDArray::Load(kestro::Stream* stream) {

@@ -246,17 +246,19 @@ TEST(ThreadedEnginePerDevice, RunsUrgentWorkByPriorityAndOtherWorkInTurn) {
   }
 }
 
-TEST_P(ThreadedEngineTest, AfterTheNoticeOfShutdownWaitsReturnAndMemoryIsFreed) {
-  Var* var = engine_->NewVariable();
+TEST_P(ThreadedEngineTest, AfterTheNoticeOfShutdownWorkIsLeftOutAndMissed) {
+  Var *const finished = NewVariable(), *const var = engine_->NewVariable();
   std::promise<void> go;
-  std::atomic<bool> ran{false}, deleted{false};
-  Write(var, [&go](RunContext) { go.get_future().wait(); });
-  Write(var, [&ran](RunContext) { ran = true; });
+  std::atomic<bool> ran{false}, copied{false}, deleted{false};
+  Write(finished, [&go](RunContext) { go.get_future().wait(); });
+  Read(finished, var, [&ran](RunContext) { ran = true; });
   engine_->NotifyShutdown();
-  std::thread later([&go] { go.set_value(); });
-  engine_->WaitForVar(var);
-  later.join();
+  go.set_value();
+  EXPECT_ERROR(engine_->WaitForVar(var), "to be computed when the process exited");
   EXPECT_FALSE(ran);
+  engine_->PushSync([&copied](RunContext) { copied = true; }, Context(), {finished},
+                    {NewVariable()}, FnProperty::kAsync);
+  EXPECT_TRUE(copied) << "what is finished can still be saved";
   engine_->DeleteVariable([&deleted](RunContext) { deleted = true; }, Context(), var);
   engine_->WaitForAll();
   EXPECT_TRUE(deleted);

@@ -1,4 +1,5 @@
 #include <kestro/parallel.h>
+#include <omp.h>
 #include <pthread.h>
 
 #include <atomic>
@@ -18,6 +19,12 @@ TEST(ParallelFor, VisitsEachElementOnce) {
     });
     EXPECT_EQ(visits, std::vector<int>(count, 1));
   }
+}
+
+TEST(ParallelFor, HasTheDefaultNumberOfThreadsWhateverTheCallerHas) {
+  const int by_default = std::async(std::launch::async, omp_get_max_threads).get();
+  omp_set_num_threads(by_default + 1);
+  EXPECT_EQ(kestro::MaxThreads(), by_default);
 }
 
 TEST(ParallelFor, BringsAnExceptionToItsCaller) {

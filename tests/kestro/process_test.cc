@@ -1,3 +1,4 @@
+#include <fenv.h>
 #include <gtest/gtest.h>
 #include <kestro/process.h>
 #include <sched.h>
@@ -12,4 +13,12 @@ TEST(StartThread, GivesAThreadAllCoresOfTheProcessWhoeverAsks) {
   kestro::StartThread([&] { sched_getaffinity(0, sizeof(given), &given); }).join();
   EXPECT_TRUE(CPU_EQUAL(&given, &all));
   sched_setaffinity(0, sizeof(all), &all);
+}
+
+TEST(StartThread, GivesAThreadTheDefaultArithmeticWhoeverAsks) {
+  int rounding = -1;
+  fesetround(FE_UPWARD);
+  kestro::StartThread([&] { rounding = fegetround(); }).join();
+  fesetround(FE_TONEAREST);
+  EXPECT_EQ(rounding, FE_TONEAREST);
 }

@@ -1,6 +1,12 @@
 #include <kestro/memory_io.h>
 #include <quorvel/ndarray.h>
 
+#include <algorithm>
+#include <atomic>
+#include <chrono>
+#include <future>
+#include <thread>
+
 #include "ndarray/ndarray_testing.h"
 #include "testing.h"
 
@@ -46,6 +52,41 @@ TEST(NDArray, CopiesBetweenOverlappingPartsOfItself) {
   NDArray target = array.Slice(1, 4);
   CopyFromTo(array.Slice(0, 3), &target);
   EXPECT_THAT(Read(array), ElementsAre(0, 0, 1, 2, 4));
+}
+
+TEST(NDArray, IsFilledWhileOtherWorkRuns) {
+  std::promise<void> go;
+  Engine::Get()->PushSync([&go](RunContext) { go.get_future().wait(); }, Context(), {}, {});
+  const auto filled = std::async(std::launch::async, [] { Range({4}); });
+  EXPECT_EQ(filled.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  go.set_value();
+}
+
+TEST(NDArray, IsCopiedAndSavedInOneStateWhileOthersWriteIt) {
+  const size_t size = 300000;
+  const std::vector<float> ones(size, 1);
+  NDArray array = MakeArray({size}, ones);
+  const auto is_whole = [](const float* values) {
+    return std::all_of(values, values + size, [&](float value) { return value == *values; });
+  };
+  std::atomic<bool> stop{false};
+  std::thread other([&] {
+    while (!stop) {
+      array += 1;
+      array.WaitToRead();
+      array.SyncCopyFromCPU(ones.data(), size);
+    }
+  });
+  for (int i = 0; i < 100; ++i) {
+    EXPECT_TRUE(is_whole(Read(array).data()));
+    std::string record;
+    kestro::MemoryStringStream stream(&record);
+    array.Save(&stream);
+    EXPECT_TRUE(is_whole(reinterpret_cast<const float*>(record.data() + 20)));
+    array.SyncCopyFromCPU(std::vector<float>(size, 2).data(), size);
+  }
+  stop = true;
+  other.join();
 }
 
 TEST(NDArray, HoldsZerosWhereNobodyHasWritten) {

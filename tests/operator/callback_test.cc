@@ -292,6 +292,21 @@ TEST_P(Callbacks, LetTheProcessExitWhileTheyWork) {
   EXPECT_EXIT(exit_at_work(), ::testing::ExitedWithCode(7), "");
 }
 
+TEST_P(Callbacks, MayBeHeldForGoodWhenTheProcessExits) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exit_and_hold = [&] {
+    binding.forward = [&](const Pass&) {
+      const std::lock_guard<std::recursive_mutex> lock(binding.interpreter);
+      return true;
+    };
+    binding.interpreter.lock();
+    binding.Invoke(a, b, out);
+    std::this_thread::sleep_for(50ms);
+    std::exit(7);
+  };
+  EXPECT_EXIT(exit_and_hold(), ::testing::ExitedWithCode(7), "");
+}
+
 TEST_P(ArrayCallbacks, MayEndTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   binding.forward = [](const Pass&) -> bool { std::exit(7); };

@@ -19,7 +19,8 @@
 
 namespace kestro {
 
-/*! \brief Starts a thread, on the cores of the process rather than those of the calling thread. */
+/*! \brief Starts a thread on the cores of the process and with the default arithmetic, whatever the
+ *  calling thread has. */
 std::thread StartThread(std::function<void()> body);
 
 /*!
