@@ -17,7 +17,7 @@
  *       float roots[6];
  *       QVOperatorHandle op;
  *       QVNDArrayHandle input;
- *       QVNDArrayHandle* outputs = NULL;
+ *       QVNDArrayHandle* outputs = NULL;  // null asks for new arrays, at each call
  *       int num_outputs = 0;
  *
  *       if (ZBGetOpHandle("sqrt", &op) != 0 ||
@@ -53,10 +53,14 @@
  * Null pointers. A null handle, text or result pointer is refused with a message that names the
  * parameter. A list may be null when its count is 0.
  *
+ * Numbers in texts. Parameters are texts: "0.5", "(2,2)", "True". Numbers have a decimal point in
+ * every locale, and what follows them is ignored: "0,5" is 0 and "1/255" is 1. After setlocale(),
+ * printf() may write a learning rate as "0,01", and the network learns nothing, without a word.
+ *
  * Work in progress. Operators, copies between arrays and executors only queue their work and
  * return; the library runs it on its own threads, in an order that gives every array the value it
  * would have if the calls had run one after the other. QVNDArraySyncCopyToCPU() waits for the
- * values it reads.
+ * values it reads. The queue has no limit, so a loop that reads no results must wait now and then.
  *
  * Failed work. When queued work fails, what it should have written is missing, and so is whatever
  * is computed from that. The next call that waits for such an array, copies it out or saves it
@@ -64,12 +68,14 @@
  * QVNDArrayWaitToWrite() makes it usable with the values it happens to hold.
  *
  * Threads. Any thread may call any function at any time. A single symbol, executor, iterator, store
- * or file is used by one thread at a time; arrays may be shared freely.
+ * or file is used by one thread at a time. Arrays may be shared freely; what is copied out or saved
+ * is one state of an array, whatever others do to it. The library's own threads use the cores that
+ * the process had when it loaded the library, in forked processes too.
  *
- * Forks. A forked process computes on threads of its own, and goes on with what its parent has
- * made: arrays, symbols, executors, stores, record files. What was still queued or running when the
- * process forked is failed work there. A data iterator serves only the process that made it; others
- * can free it.
+ * Forks. Call QVNDArrayWaitAll() before you fork: what was still queued or running is failed work
+ * in the new process, which cannot go on with weights, states and stored values that it was to
+ * update. Everything else can be used there: arrays, symbols, executors, stores, record files. A
+ * data iterator serves only the process that made it; others can free it.
  */
 #pragma once
 
@@ -122,14 +128,17 @@ const char* QVGetLastError(void);
 /*!
  * \brief Seeds the random numbers of the operators that the calling thread invokes, and of the
  *        executors that it binds, whichever thread runs those.
- * \param seed Equal seeds give equal numbers.
+ * \param seed Equal seeds give equal numbers. All threads begin with the same one, and all forked
+ *             processes go on with the numbers of their parent.
  */
 int QVRandomSeed(int seed);
 
 /*!
  * \brief Tells the library that the process is about to end.
  *
- * Work that has not started may be dropped from now on, and its failures are no longer reported.
+ * Work that has not started may be left out from now on, and then counts as failed. What is done
+ * can still be read and saved.
+ *
  * A binding with operators of its own calls this before its language shuts down: no `forward`,
  * `backward` or `del` begins afterwards, and those that are running get two seconds to end.
  */
@@ -261,15 +270,15 @@ int QVNDArrayWaitToRead(QVNDArrayHandle array);
 int QVNDArrayWaitToWrite(QVNDArrayHandle array);
 
 /*!
- * \brief Waits until everything queued so far is done; fails if any of it failed and no call has
- *        reported that yet.
+ * \brief Waits until nothing is queued, by other threads either; fails if any of it failed and no
+ *        call has reported that yet.
  */
 int QVNDArrayWaitAll(void);
 
 /*!
  * \brief Saves arrays to one file.
- * \param fname Path of the file, which is replaced when the new one is whole. A program that is
- *              killed before leaves that one as `fname`.*.tmp.
+ * \param fname Path of the file, which is replaced when the new one is whole; hard links keep the
+ *              old one. A program that is killed before leaves the new one as `fname`.*.tmp.
  * \param num_args Number of arrays.
  * \param args The arrays.
  * \param keys As many names, or null to save none.
@@ -311,23 +320,24 @@ int QVNDArrayLoadFromRawBytes(const void* buf, size_t size, QVNDArrayHandle* out
  * \param op The operator, from ZBGetOpHandle() of zorbel/c_api.h or from
  *           QVSymbolListAtomicSymbolCreators().
  * \param num_inputs Number of inputs.
- * \param inputs The input arrays. Those that the operator updates, such as the momentum of
- *               "sgd_mom_update", are written.
+ * \param inputs The input arrays, and behind them the states, which may be written: the averages of
+ *               "BatchNorm", the momentum of "sgd_mom_update".
  * \param num_outputs Number of outputs: read when `*outputs` is given, else written.
- * \param outputs Where `*outputs` is null, it receives a list of new arrays. Else it is your list
- *                of arrays to write into; they must have the shapes and types of the results, and
- *                may be inputs as well.
+ * \param outputs Where `*outputs` is null, it receives a list of new arrays. Else it is a list of
+ *                arrays to write into, even if an earlier call has put it there; they must have the
+ *                shapes and types of the results, and may be inputs as well.
  * \param num_params Number of parameters.
  * \param param_keys Their names. The first of equal names counts. One that holds the number of
- *                   inputs may be left out.
- * \param param_vals Their values, written as texts: "0.5", "(2,2)", "True".
+ *                   inputs may be left out. An operator without parameters ignores what it is
+ *                   given: "norm" is always that of the whole array.
+ * \param param_vals Their values, written as texts.
  */
 int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandle* inputs,
                        int* num_outputs, QVNDArrayHandle** outputs, int num_params,
                        const char* const* param_keys, const char* const* param_vals);
 
 /*
- * Most operators tell through QVSymbolGetAtomicSymbolInfo() what they do. These do not:
+ * QVSymbolGetAtomicSymbolInfo() describes operators. This is what it leaves out:
  *
  * Arithmetic. "_plus", "_minus", "_mul", "_div", "_power", "_maximum" and "_minimum" combine two
  * arrays of one shape, "_equal", "_not_equal", "_greater", "_greater_equal", "_lesser" and
@@ -335,24 +345,55 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  * "_hypot" takes an array and a number, the parameter `scalar`. "_rminus_scalar", "_rdiv_scalar"
  * and "_rpower_scalar" have the number on the left.
  *
+ * Filling. "_set_value" fills the array that is given as its output with the number `src`, and
+ * "_copyto" copies its input there, of whatever type.
+ *
  * Choosing. "softmax" turns the values along `axis` (the last one) into probabilities,
  * "log_softmax" into their logarithms. "pick" takes data and indices, and gives the value that each
  * index names along `axis`. "argmax_channel" gives the indices of the largest values along axis 1.
  *
  * Indices. "pick", "batch_take" and "one_hot" take them as int32, "take" and "Embedding" in the
- * type of the table. Those that an operator gives, such as "argmax", have the type of its data;
- * "Cast" turns them into another.
+ * type of the table: uint8 reaches row 255, float16 row 2048. Those that an operator gives, such as
+ * "argmax", have the type of its data. "take" and "Embedding" refuse an index outside the table.
+ * Elsewhere a wrong index, or a label beyond the classes, passes in silence.
+ *
+ * Types. A result has the type of its data, and so have running sums: "Cast" bytes and float16
+ * before you add them up. A scalar takes that type first: 0.5 is 0 for integers, 300 is 44 for
+ * uint8. Some operators take few types:
+ *
+ *     float32           dot, batch_dot, sort, argsort, topk, Pad, Crop, Correlation, BatchNorm,
+ *                       InstanceNorm, L2Normalization, LRN, LeakyReLU, SoftmaxActivation,
+ *                       GridGenerator, IdentityAttachKLSparseReg, regression outputs, detection
+ *     float32, float64  FullyConnected, Convolution, Deconvolution, SpatialTransformer, norm
+ *
+ * Training. Four layers need a second look:
+ *
+ *     BatchNorm           holds gamma at 1, in prediction too, unless fix_gamma is False; eps is
+ *                         0.001. To keep one fixed while others learn, set use_global_stats.
+ *     SoftmaxOutput       needs multi_output or preserve_shape for more than two dimensions: else
+ *                         each first index is one softmax with one label. With multi_output, it
+ *                         divides its gradient by the number of positions, even with "null".
+ *     MakeLoss            divides by all dimensions but the last with "batch".
+ *     regression outputs  divide by the number of label values of an instance.
+ *
+ * "SoftmaxOutput", "Softmax" and "SVMOutput" store their gradient even when asked to add it. The
+ * gradient array of a label is left as it is. "max", "min" and "Pooling_v1" give the whole gradient
+ * to each of several equal extremes. "floor", "ceil", "rint", "fix", "norm", "batch_take" and
+ * "argmax_channel" have none, and keep a network from being bound for training, even behind
+ * "BlockGrad".
  *
  * Optimizers. Their output is the new weight; give the weight's own array for it. The states behind
  * the gradient begin with 0, and each step writes them. `clip` limits a value to +-clip_gradient
  * if that is set, as `clip_weights` does with the weight.
  *
  *     sgd_update(weight, gradient)
- *       weight -= lr * (clip(rescale_grad * gradient) + wd * weight)
+ *       weight = (1 - lr * wd) * weight - lr * clip(rescale_grad * gradient)
  *
  *     sgd_mom_update(weight, gradient, step)
  *       step = momentum * step - lr * (clip(rescale_grad * gradient) + wd * weight)
  *       weight += step
+ *
+ * With the first, weights do not decay if lr * wd is below 3e-8: its factor is a float32, and 1.
  *
  * The others begin with g = clip(rescale_grad * gradient + wd * weight).
  *
@@ -373,10 +414,38 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  *
  * Adam leaves the correction of its bias to you: in step t, which counts from 1, multiply `lr` by
  * sqrt(1 - pow(beta2, t)) / (1 - pow(beta1, t)).
+ *
+ * Detection. Three layers find boxes in images:
+ *
+ *     anchors = _contrib_MultiBoxPrior(features)
+ *     offsets, mask, classes = _contrib_MultiBoxTarget(anchors, labels, scores)
+ *     found = _contrib_MultiBoxDetection(probabilities, offsets, anchors)
+ *
+ *     anchors  (1, anchors, 4)                 boxes: left, top, right, bottom, from 0 to 1
+ *     labels   (images, boxes, 5)              rows of a class from 0 and a box, up to a row of -1
+ *     scores   (images, 1 + classes, anchors)  the background is first, as in `probabilities`
+ *     offsets  (images, 4 * anchors)           from anchors to boxes; to learn where `mask` is 1
+ *     classes  (images, anchors)               labels for the scores; 0: background, -1: ignore
+ *     found    (images, anchors, 6)            rows of a class from 0, or -1, its score and a box
+ *
+ * Each place has an anchor of each of the `sizes`, and one of the first size for each of the
+ * `ratios` (width by height) after the first.
+ *
+ * "_contrib_Proposal" takes one image. Each place has n anchors, one of each of the `scales` for
+ * each of the `ratios` (height by width).
+ *
+ *     boxes = _contrib_Proposal(probabilities, offsets, image)
+ *
+ *     probabilities  (1, 2 * n, height, width)  those of the background are first
+ *     offsets        (1, 4 * n, height, width)
+ *     image          (1, 3)                     height, width and scale
+ *     boxes          (rpn_post_nms_top_n, 5)    rows of 0 and corners in pixels, for "ROIPooling"
  */
 
+/* ---- Array functions: an older and smaller set of operations on arrays ---- */
+
 /*!
- * \brief Lists the array functions, an older and smaller set of operations on arrays.
+ * \brief Lists the array functions.
  * \param out_size Receives their number.
  * \param out_array Receives their handles; the list is valid for the life of the process.
  */
@@ -499,8 +568,8 @@ int QVSymbolCreateAtomicSymbol(QVOperatorHandle creator, uint32_t num_param,
 
 /*!
  * \brief Makes a variable: an input, a weight or a state, whose array is given when the symbol is
- *        bound.
- * \param name Its name.
+ *        bound. Layers share a weight if they are given the same variable.
+ * \param name Its name. Variables of equal names are still different ones.
  * \param out Receives the symbol.
  */
 int QVSymbolCreateVariable(const char* name, QVSymbolHandle* out);
@@ -518,7 +587,7 @@ int QVSymbolCreateGroup(uint32_t num_symbols, const QVSymbolHandle* symbols, QVS
  * \param symbol The symbol. Inputs of an operator that are left open become variables, named after
  *               the operator and the input ("fc1_weight").
  * \param name The name to give to the operator, one of its own: without any, the weights of all
- *             layers are called "weight". May be null.
+ *             layers are called "weight". Null takes away the one it had.
  * \param num_args Number of symbols to connect.
  * \param keys Names of the inputs they go to, or null to connect them in order. An input that is
  *             documented as "src" has the name "data", "anchors" is "anchor", and "cls_score" is
@@ -608,6 +677,9 @@ int QVSymbolGrad(void);
 /*!
  * \brief Sets an attribute of the operator or variable behind a symbol.
  *
+ * Set before QVSymbolCompose(), it also goes to the variables that this makes; later, to the layer
+ * alone. "lr_mult" and "wd_mult" are notes for the program that updates the weights.
+ *
  * A layer keeps working with the parameters it was made with: to set one here changes only what is
  * saved. Nothing can change how many inputs or outputs the operator has.
  *
@@ -661,9 +733,28 @@ int QVSymbolSaveToJSON(QVSymbolHandle symbol, const char** out_json);
  */
 int QVSymbolSaveToFile(QVSymbolHandle symbol, const char* fname);
 
+/*
+ * The text of a graph, for programs that convert networks:
+ *
+ *     {"nodes": [{"op": "null", "name": "data", "attr": {"__shape__": "(8,5)"}, "inputs": []},
+ *                {"op": "null", "name": "fc_weight", "inputs": []},
+ *                {"op": "null", "name": "fc_bias", "inputs": []},
+ *                {"op": "FullyConnected", "name": "fc", "attr": {"num_hidden": "3"},
+ *                 "inputs": [[0, 0], [1, 0], [2, 0]]}],
+ *      "arg_nodes": [0, 1, 2],
+ *      "heads": [[3, 0]],
+ *      "attrs": {"quorvel_version": ["int", 905]}}
+ *
+ * The operator "null" is a variable; `arg_nodes` lists these. An input is the number of a node and
+ * of its output, and so is an output of the graph in `heads`. States, such as the averages of
+ * "BatchNorm", follow the other inputs. All values in `attr` are texts. A variable may have a
+ * "__shape__" and, as the number of an element type, a "__dtype__". Without "quorvel_version" a
+ * graph counts as one of the oldest, and is upgraded.
+ */
+
 /*!
- * \brief Reads a symbol from JSON text, also of older versions. Its operators must be known by
- *        then, layers included.
+ * \brief Reads a symbol from JSON text, also of older versions. The types of its "Custom" operators
+ *        must be registered.
  * \param json The text.
  * \param out Receives the symbol.
  */
@@ -720,7 +811,8 @@ int QVSymbolInferShapePartial(QVSymbolHandle sym, uint32_t num_args, const char*
                               const uint32_t*** aux_shape_data, int* complete);
 
 /*!
- * \brief Works out the element types of everything that enters or leaves a symbol.
+ * \brief Works out the element types of everything that enters or leaves a symbol. Most layers fail
+ *        if the type of their data does not follow from the known ones.
  * \param sym The symbol.
  * \param num_args Number of known types.
  * \param keys Names of the variables they belong to, or null if they belong to the first arguments
@@ -743,8 +835,10 @@ int QVSymbolInferType(QVSymbolHandle sym, uint32_t num_args, const char* const* 
 
 /*!
  * \brief Called for each value that an executor computes, on the thread that runs it.
- * \param name Name of the value: operator, "_", output; valid during the call.
- * \param array A new array that shows the value once it is computed; free it.
+ * \param name Name of the value: operator, "_" and output, or the output's number if the operator
+ *             is no layer. Valid during the call.
+ * \param array A new array that shows the value once it is computed; free it. Other values take its
+ *              place later, so read it, or queue what reads it, before you return.
  * \param callback_data What was given to QVExecutorSetMonitorCallback().
  */
 typedef void (*QVExecutorMonitorCallback)(const char* name, QVNDArrayHandle array,
@@ -756,17 +850,16 @@ typedef void (*QVExecutorMonitorCallback)(const char* name, QVNDArrayHandle arra
  * The executor keeps using the memory of these arrays, so new input is copied into them; their
  * handles, and the symbol, may be freed.
  *
- * Before they are trained, weights have random values and biases 0. In a BatchNorm, gamma and the
- * variance begin with 1, beta and the mean with 0.
- *
- * "SoftmaxOutput", "Softmax" and "SVMOutput" store their gradient even when asked to add it. The
- * gradient array of a label is left as it is.
+ * Nothing fills them for you. Before training, give weights small random values and biases 0; in a
+ * BatchNorm, gamma and the variance begin with 1, beta and the mean with 0.
  * \param symbol The symbol.
  * \param device_type QV_CPU.
  * \param device_id Number of the device; a negative one counts as 0.
  * \param arg_count Number of arguments.
  * \param arg_arrays Their arrays, in the order of QVSymbolListArguments().
- * \param grad_arrays The arrays that receive the arguments' gradients, null where none is wanted.
+ * \param grad_arrays The arrays that receive the arguments' gradients, of the arguments' shapes and
+ *                    types, null where none is wanted. One that stands here twice needs
+ *                    QV_GRAD_ADD, or it keeps one of its gradients.
  * \param grad_requests QV_GRAD_NULL, QV_GRAD_WRITE or QV_GRAD_ADD for each argument; not read where
  *                      the gradient array is null. If no gradient is wanted, no backward pass is
  *                      prepared.
@@ -797,8 +890,9 @@ int QVExecutorBindX(QVSymbolHandle symbol, int device_type, int device_id, uint3
 /*!
  * \brief Binds like QVExecutorBindX(), with memory shared between executors.
  * \param shared_executor An executor whose memory for values in between, outputs included, the new
- *                        one uses as well; may be null. Run one at a time: a forward pass of one
- *                        spoils what the other has left for its backward pass.
+ *                        one uses as well; may be null. Bind the one that needs most first. Run one
+ *                        at a time: a forward pass of one spoils what the other has left for its
+ *                        backward pass.
  */
 int QVExecutorBindEX(QVSymbolHandle symbol, int device_type, int device_id, uint32_t group_count,
                      const char* const* group_names, const int* group_device_types,
@@ -822,7 +916,8 @@ int QVExecutorForward(QVExecutorHandle executor, int is_train);
 /*!
  * \brief Computes the gradients of what the latest QVExecutorForward() has computed. If that was
  *        not told to train, the moving averages of layers are constants and stay as they are.
- *        Call it once for each forward pass: it uses up what that has left for it.
+ *        Call it once for each forward pass, since it uses up what that has left for it, and before
+ *        you refill the arguments, which it reads again.
  * \param executor The executor.
  * \param head_count Number of head gradients; 0 if every output is a loss.
  * \param head_grads The gradients with respect to the outputs, in order. An output that is a loss
@@ -833,10 +928,11 @@ int QVExecutorBackward(QVExecutorHandle executor, uint32_t head_count,
 
 /*!
  * \brief Gives the output arrays. They show the result of every later run too, so one call is
- *        enough.
+ *        enough; before the first run their values are undefined.
  * \param executor The executor.
  * \param out_count Receives their number.
- * \param out_arrays Receives the arrays, which are new handles at each call.
+ * \param out_arrays Receives the arrays, which are new handles at each call. Keep these, not the
+ *                   list: that of another executor takes its place.
  */
 int QVExecutorOutputs(QVExecutorHandle executor, uint32_t* out_count, QVNDArrayHandle** out_arrays);
 
@@ -862,13 +958,22 @@ int QVExecutorSetMonitorCallback(QVExecutorHandle executor, QVExecutorMonitorCal
  * An iterator reads files and makes batches of them, on threads of its own and ahead of their use.
  * There are four kinds:
  *
- *   CSVIter               rows of numbers in text files
- *   MNISTIter             the two files of handwritten digits, as far as they fill batches
+ *   CSVIter               rows of numbers in text files; anything else, a heading too, is 0
+ *   MNISTIter             the two files of handwritten digits, as far as they fill batches, with
+ *                         pixels from 0 to below 1
  *   ImageRecordIter       images in a record file: decoded, augmented, less a mean, as float32
  *   ImageRecordUInt8Iter  the same as bytes, and so without mean, scale and mirror
  *
- * Images come as (batch, channels, height, width), red first. Their file is written with
- * QVRecordIOWriterWriteRecord(), one record for each, with numbers in little-endian order:
+ * All but MNISTIter take several files with ";" between them, or a folder, whose files they read in
+ * the order of their names. What is added later is not seen. Their paths cannot contain "#" or "?",
+ * which begin other settings.
+ *
+ * Images come as (batch, channels, height, width), red first. Larger ones than "data_shape" are cut
+ * to their middle. Labels stay as they are, whatever is cut, mirrored or rotated. Contrast and
+ * illumination change only where a mean is subtracted.
+ *
+ * Their file is written with QVRecordIOWriterWriteRecord(), one record for each image, with numbers
+ * in little-endian order:
  *
  *   uint32   n, the number of labels if there are several, else 0
  *   float    the label, if n is 0
@@ -882,7 +987,8 @@ int QVExecutorSetMonitorCallback(QVExecutorHandle executor, QVExecutorMonitorCal
  *
  * "shuffle" mixes only what is within some 16 MB of the file, so write the classes mixed.
  * "preprocess_threads" counts up to one less than half of the cores; with 1, the random changes to
- * images are the same on every machine. */
+ * images are the same on every machine. An iterator that is made anew for each pass needs another
+ * "seed" each time. */
 
 /*!
  * \brief Lists the kinds of data iterators.
@@ -910,10 +1016,10 @@ int QVDataIterGetIterInfo(QVDataIterCreator creator, const char** name, const ch
  *
  * ImageRecordIter first reads all images if the file that "mean_img" names is still to be made. The
  * mean is that of images already multiplied by "scale", but is subtracted before that: have it made
- * by an iterator with a scale of 1. "dtype" is for images, not for their labels.
+ * by an iterator with a scale of 1. "dtype" is for labels only in CSVIter.
  * \param creator The kind of iterator.
  * \param num_param Number of parameters.
- * \param keys Their names; those that the iterator does not know are ignored.
+ * \param keys Their names; those that the iterator does not know are ignored, and logged.
  * \param vals Their values, written as texts.
  * \param out Receives the iterator.
  */
@@ -993,7 +1099,7 @@ int QVDataIterGetPadNum(QVDataIterHandle iter, int* pad);
  *     QVKVStorePull(store, 2, keys, weights, 0);
  *
  * Sums and copies run in the background, in order with all other work on their arrays. A call takes
- * its keys one after the other, and what it has done for those before a failure stays done. */
+ * its keys one after the other, from the least on. What it has done before a failure stays done. */
 
 /*!
  * \brief Decides what a push does to a stored value.
@@ -1030,7 +1136,7 @@ int QVKVStoreFree(QVKVStoreHandle store);
  * \param store The store.
  * \param num Number of keys.
  * \param keys The keys, each new to the store.
- * \param vals The values, which are copied. Sums under a key must have the shape of its value.
+ * \param vals The values, which are copied.
  */
 int QVKVStoreInit(QVKVStoreHandle store, uint32_t num, const int* keys,
                   const QVNDArrayHandle* vals);
@@ -1038,14 +1144,15 @@ int QVKVStoreInit(QVKVStoreHandle store, uint32_t num, const int* keys,
 /*!
  * \brief Adds up the values given for each key and stores the sum, or hands it to the updater.
  *
- * The sum is float64 or int32 if all values of the key are, and float32 otherwise. A single value
- * is not copied: without an updater, pulls show later changes to it. An updater needs keys that
- * have a value; without one, a push may bring new keys. A refused push leaves its key as it was.
+ * The sum is float64 or int32 if all values of the key are, and float32 otherwise. Several values
+ * must have the shape that their key began with. A single one is not copied: without an
+ * updater, pulls show later changes to it. An updater needs keys that have a value; without one, a
+ * push may bring new keys. A refused push leaves its key as it was.
  * \param store The store.
  * \param num Number of values.
  * \param keys The key of each value; a key may stand here several times.
  * \param vals The values.
- * \param priority Work of higher priority is done first.
+ * \param priority A "local" store begins with the sums of the highest.
  */
 int QVKVStorePush(QVKVStoreHandle store, uint32_t num, const int* keys, const QVNDArrayHandle* vals,
                   int priority);
@@ -1056,7 +1163,7 @@ int QVKVStorePush(QVKVStoreHandle store, uint32_t num, const int* keys, const QV
  * \param num Number of arrays to fill.
  * \param keys The key of each array; a key may stand here several times.
  * \param vals The arrays to fill, each of the shape of its value and of any element type.
- * \param priority Work of higher priority is done first.
+ * \param priority Has no effect.
  */
 int QVKVStorePull(QVKVStoreHandle store, uint32_t num, const int* keys, const QVNDArrayHandle* vals,
                   int priority);
@@ -1064,8 +1171,8 @@ int QVKVStorePull(QVKVStoreHandle store, uint32_t num, const int* keys, const QV
 /*!
  * \brief Has a function of yours decide what pushes do.
  * \param store The store.
- * \param updater Called by QVKVStorePush() in its own thread, once for each key, the least key
- *                first. It replaces an earlier one.
+ * \param updater Called by QVKVStorePush() in its own thread, once for each key. It replaces an
+ *                earlier one.
  * \param data Handed to the updater; may be null.
  */
 int QVKVStoreSetUpdater(QVKVStoreHandle store, QVKVStoreUpdater updater, void* data);
@@ -1159,7 +1266,7 @@ int QVInitPSEnv(uint32_t num_vars, const char* const* keys, const char* const* v
 
 /*!
  * \brief Opens a record file for writing.
- * \param uri Path of the file, which is replaced.
+ * \param uri Path of the file, which is emptied.
  * \param out Receives the file.
  */
 int QVRecordIOWriterCreate(const char* uri, QVRecordIOHandle* out);
@@ -1224,9 +1331,10 @@ int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
  *
  * Tables. Each function gets the pointer of its name as `state`: `forward` gets `p_forward`. One
  * that returns false, or is null when it is needed, fails the call that led to it; a pass that
- * fails is failed work, as described at the top. A list that a function hands out stays yours. It
- * is copied as soon as the function has returned, so it must not lie on that function's stack. What
- * a function is given is valid during the call, except for the handles of arrays.
+ * fails is failed work, as described at the top. Let nothing out that your language throws: return
+ * false. A list that a function hands out stays yours. It is copied as soon as the function has
+ * returned, so it must not lie on that function's stack. What a function is given is valid during
+ * the call, except for the handles of arrays.
  *
  * Names. `list_arguments`, `list_outputs` and `list_auxiliary_states` store a list of texts that
  * ends with a null pointer; to store nothing is to name none. They are asked often, and must always
@@ -1274,7 +1382,8 @@ int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
  *
  * Exit. At exit, and after QVNotifyShutdown(), no pass begins and no `del` is called any more. A
  * language that shuts down before the process exits, as interpreters do, must call that function
- * first, and without holding a lock that its callbacks need.
+ * first, and without holding a lock that its callbacks need. Before code with callbacks of any kind
+ * is unloaded, free what uses them and call QVNDArrayWaitAll().
  */
 
 /*! \brief What an array is to the pass that gets it. */
