@@ -87,7 +87,7 @@ OwnedOpr NewThreadedOpr(Engine::AsyncFunction fn, FnProperty prop, VarList reads
  *     a node of a network   only if it computes from that   the same
  *
  * So after a failed batch, a network goes on with its states and with sums of gradients. A node
- * that fails has added nothing to them yet.
+ * that fails has added nothing to a sum yet, but may have changed a state.
  */
 bool OldValueStands(const ThreadedOpr& opr, size_t i, bool ran) {
   return opr.in_network ? i < opr.reads + opr.updates : !ran;
