@@ -540,6 +540,16 @@ TEST(GraphExecutor, GoesOnAfterAFailedRun) {
   expect_no_gradients();
 }
 
+TEST(GraphExecutor, NamesTheNodeThatFails) {
+  for (const std::string name : {"layer", ""}) {
+    const Bound bound(Apply("exp", {Apply("_test_positive", {Var("x")}, name)}, "last"),
+                      {{"x", MakeArray({1}, {-1})}}, {kNullOp});
+    bound.executor->Forward(false);
+    EXPECT_ERROR(Read(bound.executor->outputs()[0]),
+                 "Error in operator " + (name.empty() ? "_test_positive" : name) + ": ");
+  }
+}
+
 TEST(GraphExecutor, TakesNoArgumentForTheResultThatAFailureHeldUp) {
   // The exponential function works in the memory of its argument, right after what fails.
   const auto apply = [](const char* op, const Symbol& input, const char* group) {
