@@ -25,7 +25,7 @@ class TBlob {
   void* dptr_ = nullptr;
   TShape shape_;
   /*! \brief Elements from one row of the last dimension to the next. */
-  uint32_t stride_ = 0;
+  uint32_t stride_ = 1;
   int dev_mask_ = vexil::cpu::kDevMask;
   int type_flag_ = vexil::default_type_flag;
 
@@ -62,28 +62,26 @@ class TBlob {
     return static_cast<DType*>(dptr_);
   }
 
-  /*! \brief The first element, for kernels that need no tensor; checked as for one. */
+  /*! \brief The elements of a contiguous blob, for kernels that need no tensor; checked as for one.
+   */
   template <typename Device, typename DType>
   DType* Typed() const {
-    CHECK(Device::kDevMask == dev_mask_) << "TBlob.get: device type do not match specified type";
-    CHECK(vexil::DataType<DType>::kFlag == type_flag_)
-        << "TBlob.get_with_shape: data type do not match specified type.Expected: " << type_flag_
-        << " v.s. given " << vexil::DataType<DType>::kFlag << ", the array has type " << type_flag_;
-    return static_cast<DType*>(dptr_);
+    DType* const data = FirstRow<Device, DType>();
+    CHECK(CheckContiguous()) << "TBlob.get_reshape: must be contiguous";
+    return data;
   }
 
   /*! \brief A tensor of the blob's own shape and stride. */
   template <typename Device, int dim, typename DType>
   vexil::Tensor<Device, dim, DType> get(vexil::Stream<Device>* stream = nullptr) const {
-    return {Typed<Device, DType>(), shape_.get<dim>(), stride_, stream};
+    return {FirstRow<Device, DType>(), shape_.get<dim>(), stride_, stream};
   }
 
   /*! \brief A tensor of another shape with as many elements, for contiguous blobs. */
   template <typename Device, int dim, typename DType>
   vexil::Tensor<Device, dim, DType> get_with_shape(const vexil::Shape<dim>& shape,
                                                    vexil::Stream<Device>* stream = nullptr) const {
-    DType* data = Typed<Device, DType>();
-    CHECK(CheckContiguous()) << "TBlob.get_reshape: must be contiguous";
+    DType* const data = Typed<Device, DType>();
     CHECK_EQ(shape_.Size(), shape.Size())
         << "TBlob.get_with_shape: new and old shape do not match total elements";
     return {data, shape, shape[dim - 1], stream};
@@ -98,13 +96,22 @@ class TBlob {
   /*! \brief All dimensions but the last folded into rows. */
   template <typename Device, typename DType>
   vexil::Tensor<Device, 2, DType> FlatTo2D(vexil::Stream<Device>* stream = nullptr) const {
-    return {Typed<Device, DType>(), shape_.FlatTo2D(), stride_, stream};
+    return {FirstRow<Device, DType>(), shape_.FlatTo2D(), stride_, stream};
   }
 
  private:
   /*! \brief The row length of a shape; one element for a shape without dimensions. */
   static uint32_t LastDimension(const TShape& shape) {
     return shape.ndim() == 0 ? 1 : shape[shape.ndim() - 1];
+  }
+
+  template <typename Device, typename DType>
+  DType* FirstRow() const {
+    CHECK(Device::kDevMask == dev_mask_) << "TBlob.get: device type do not match specified type";
+    CHECK(vexil::DataType<DType>::kFlag == type_flag_)
+        << "TBlob.get_with_shape: data type do not match specified type.Expected: " << type_flag_
+        << " v.s. given " << vexil::DataType<DType>::kFlag << ", the array has type " << type_flag_;
+    return static_cast<DType*>(dptr_);
   }
 };
 

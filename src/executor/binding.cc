@@ -240,12 +240,19 @@ struct BlockSize {
 /*!
  * \brief Makes blocks of memory, or takes them from a pool where it has one that is large enough.
  *
- * The pool keeps what it lends, and gets the new blocks.
+ * The pool keeps what it lends, and gets the new blocks. It lends none in which an entry lies
+ * already, since an output of one executor may be an argument of another.
  */
-std::vector<NDArray> MakeBlocks(const std::vector<BlockSize>& sizes, std::vector<NDArray>* pool) {
+std::vector<NDArray> MakeBlocks(const std::vector<BlockSize>& sizes,
+                                const std::vector<NDArray>& entries, std::vector<NDArray>* pool) {
   std::multimap<size_t, NDArray> candidates;
   if (pool != nullptr) {
+    std::unordered_set<engine::Var*> taken;
+    for (const NDArray& entry : entries) {
+      if (!entry.is_none()) taken.insert(entry.var());
+    }
     for (const NDArray& block : *pool) {
+      if (taken.count(block.var()) != 0) continue;
       candidates.emplace(block.shape().SizeInBytes(vexil::vexil_sizeof(block.dtype())), block);
     }
   }
@@ -295,7 +302,7 @@ std::vector<NDArray> InitDataEntryMemory(const Graph& graph, const MemoryPlan& p
       size.bytes = std::max(size.bytes, bytes);
     }
   }
-  std::vector<NDArray> blocks = MakeBlocks(sizes, shared_pool);
+  std::vector<NDArray> blocks = MakeBlocks(sizes, *data_entry, shared_pool);
   for (size_t eid = 0; eid < data_entry->size(); ++eid) {
     NDArray& entry = (*data_entry)[eid];
     if (entry.is_none()) entry = blocks[plan.storage_id[eid]].AsArray(shapes[eid], types[eid]);

@@ -88,6 +88,7 @@ void OpExecutorFactory::Attach(const zorbel::Node& node, Context ctx, bool in_ba
   static const auto& fcompute = zorbel::Op::GetAttr<FCompute>("FCompute<cpu>");
   const zorbel::Op* op = node.attrs.op;
 
+  exec->name = node.attrs.name.empty() ? op->name : node.attrs.name;
   exec->op_ctx.requested = RequestResources(node.attrs, ctx);
   const Blobs inputs = BlobsOf(exec->in_array), outputs = BlobsOf(exec->out_array);
   // A layer is made even if it is not to run, since it may refuse its inputs.

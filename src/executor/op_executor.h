@@ -9,7 +9,9 @@
 #include <functional>
 #include <map>
 #include <memory>
+#include <string>
 #include <unordered_set>
+#include <utility>
 #include <vector>
 
 namespace quorvel {
@@ -17,6 +19,8 @@ namespace exec {
 
 /*! \brief A node with its arrays; it runs any number of times, without preparations. */
 struct OpExecutor {
+  /*! \brief What a failure calls it. */
+  std::string name;
   std::vector<NDArray> in_array, out_array;
   /*! \brief What to do with each output. */
   Requests req;
@@ -26,7 +30,11 @@ struct OpExecutor {
 
   void Run(RunContext run_ctx) {
     op_ctx.run_ctx = std::move(run_ctx);
-    fn(op_ctx);
+    try {
+      fn(op_ctx);
+    } catch (const std::exception& error) {
+      throw kestro::Error("Error in operator " + name + ": " + error.what());
+    }
   }
 };
 

@@ -248,7 +248,7 @@ class CustomOp : public Operator {
   std::unique_ptr<Tasks> tasks_ = std::make_unique<Tasks>();
 };
 
-class CustomOpProp : public OperatorProperty {
+class CustomOpProp : public NamedByBinding {
  public:
   static void Register(const std::string& op_type, CustomOpPropCreator creator) {
     const std::lock_guard<std::mutex> lock(registry_mutex_);
@@ -277,24 +277,16 @@ class CustomOpProp : public OperatorProperty {
     CHECK(creator(op_type.c_str(), keys.size(), keys.data(), vals.data(), info.get()))
         << "there can be no " << op_type << " with these parameters";
     info_.reset(info.release());
-    counts_ = {ListArguments().size(), ListOutputs().size(), ListAuxiliaryStates().size()};
+    names_ = {AskNames([&](char**& args) { CALL_BINDING(info_, list_arguments, &args); }),
+              AskNames([&](char**& args) { CALL_BINDING(info_, list_outputs, &args); }),
+              AskNames([&](char**& args) { CALL_BINDING(info_, list_auxiliary_states, &args); })};
   }
   std::map<std::string, std::string> GetParams() const override {
     return {kwargs_.begin(), kwargs_.end()};
   }
 
-  std::vector<std::string> ListArguments() const override {
-    return AskNames([&](char**& args) { CALL_BINDING(info_, list_arguments, &args); });
-  }
-  std::vector<std::string> ListOutputs() const override {
-    return AskNames([&](char**& args) { CALL_BINDING(info_, list_outputs, &args); });
-  }
-  std::vector<std::string> ListAuxiliaryStates() const override {
-    return AskNames([&](char**& args) { CALL_BINDING(info_, list_auxiliary_states, &args); });
-  }
-
   bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
-    AskShapes(counts_, in_shape, out_shape, aux_shape, [&](auto& shapes, auto& ndims) {
+    AskShapes(names_, in_shape, out_shape, aux_shape, [&](auto& shapes, auto& ndims) {
       CALL_BINDING(info_, infer_shape, shapes.size(), ndims.data(), shapes.data());
     });
     return true;
@@ -342,7 +334,6 @@ class CustomOpProp : public OperatorProperty {
 
   KwArgs kwargs_;
   Filled<CustomOpPropInfo> info_;
-  NameCounts counts_;
 };
 
 REGISTER_LAYER("Custom", CustomOpProp)

@@ -540,6 +540,16 @@ TEST(GraphExecutor, GoesOnAfterAFailedRun) {
   expect_no_gradients();
 }
 
+TEST(GraphExecutor, NamesTheNodeThatFails) {
+  for (const std::string name : {"layer", ""}) {
+    const Bound bound(Apply("exp", {Apply("_test_positive", {Var("x")}, name)}, "last"),
+                      {{"x", MakeArray({1}, {-1})}}, {kNullOp});
+    bound.executor->Forward(false);
+    EXPECT_ERROR(Read(bound.executor->outputs()[0]),
+                 "Error in operator " + (name.empty() ? "_test_positive" : name) + ": ");
+  }
+}
+
 TEST(GraphExecutor, TakesNoArgumentForTheResultThatAFailureHeldUp) {
   // The exponential function works in the memory of its argument, right after what fails.
   const auto apply = [](const char* op, const Symbol& input, const char* group) {
@@ -590,6 +600,31 @@ TEST(GraphExecutor, HasNoResultBeforeARunHasSucceeded) {
   const NDArray& skipped = second.executor->outputs()[0];
   EXPECT_ERROR(Read(skipped), "not positive");
   EXPECT_ERROR(Read(skipped.Copy(Context())), "not positive");
+}
+
+TEST(GraphExecutor, SharesNoMemoryInWhichItsOwnArraysLie) {
+  const Symbol x = Var("x");
+  const Symbol network = Apply("sin", {Apply("cos", {Apply("TestScale", {x}, "scale")})}) * x;
+  const Bound first(Apply("exp", {x}), {{"x", MakeArray({1}, {0})}}, {kNullOp});
+  std::vector<double> expected;
+  // Two arguments, their gradients and a state. From the second time on, one is an output of
+  // `first`.
+  for (int shared = 5; shared >= 0; --shared) {
+    std::vector<NDArray> arrays;
+    for (int i = 0; i < 5; ++i) {
+      arrays.push_back(i == shared ? first.executor->outputs()[0] : MakeArray({1}, {0}));
+      Write(arrays[i], {0.5});
+    }
+    const std::unique_ptr<Executor> second(
+        Executor::Bind(network, Context(), {}, {arrays[0], arrays[1]}, {arrays[2], arrays[3]},
+                       {kAddTo, kAddTo}, {arrays[4]}, first.executor.get()));
+    second->Forward(true);
+    second->Backward({MakeArray({1}, {1})});
+    std::vector<double> values;
+    for (const NDArray& array : arrays) values.push_back(Read(array)[0]);
+    if (shared == 5) expected = values;
+    EXPECT_EQ(values, expected) << shared;
+  }
 }
 
 TEST(GraphExecutor, LeavesItsMemoryToThoseWhoShareIt) {

@@ -76,9 +76,10 @@ struct Binding {
     return InvokeInto(op.c_str(), {a, b}, out, {{key.c_str(), value.c_str()}});
   }
   zorbel::Symbol Node() const { return Apply(op, {}, "p", Dict()); }
-  Bound Bind(OpReqType req = kWriteTo) const {
+  Bound Bind(OpReqType req = kWriteTo) const { return Bind(Node(), req); }
+  static Bound Bind(const zorbel::Symbol& node, OpReqType req) {
     const NDArray a = MakeArray({2}, {2, 3}, 0), b = MakeArray({2}, {5, 7}, 0);
-    return Bound(Node(), {{"p_a", a}, {"p_b", b}}, {req});
+    return Bound(node, {{"p_a", a}, {"p_b", b}}, {req});
   }
 
   static void Store(const Pass& pass, size_t i, size_t request, const NDArray& value) {
@@ -103,7 +104,8 @@ struct Binding {
     std::fill_n(ndims, count, ndims[0]);
     std::fill_n(shapes, count, shapes[0]);
   };
-  /*! \brief Of the gradient of the output, b, a and the output, how many backward reads. */
+  /*! \brief Of the gradient of the output, b, a and the output, how many backward reads; -1 is no
+   *  answer, as from a callback that is interrupted. */
   int num_deps = 4;
   const char* states[2] = {};
   std::vector<int> native_tags;
@@ -130,7 +132,7 @@ struct Binding {
                       void* state) {
     static std::vector<int> all;
     all = {out_grad[0], in[1], in[0], out[0]};
-    *count = Of(state).num_deps;
+    if (Of(state).num_deps >= 0) *count = Of(state).num_deps;
     *deps = all.data();
     return true;
   }
@@ -268,6 +270,14 @@ TEST_P(Callbacks, AreNotTrustedWithTheirAnswers) {
   binding.native.list_outputs = nullptr;
   binding.ndarray.list_outputs = binding.custom.list_outputs = nullptr;
   EXPECT_FAILS(binding.Invoke(a, b, out), "list_outputs is missing");
+}
+
+TEST_P(Callbacks, AreNotAskedForNamesAgain) {
+  const zorbel::Symbol node = binding.Node();
+  binding.arguments[0] = binding.outputs[0] = nullptr;
+  const Bound net = Binding::Bind(node, kWriteTo);
+  net.Train();
+  EXPECT_THAT(Read(net.gradients.at("p_a")), ElementsAre(5, 7));
 }
 
 TEST_P(Callbacks, LetTheProcessExitWhileTheyWork) {

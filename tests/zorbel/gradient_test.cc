@@ -70,13 +70,23 @@ TEST(GradientPass, MirrorsTheNodesThatAreComputedAgain) {
   const NodeEntry x = Var("x");
   const NodeEntry inner = Apply("_pass_mul", "inner", {x, x});
   const NodeEntry outer = Apply("_pass_mul", "outer", {inner, x});
-  const auto mirror = [](const zorbel::Node& node) { return node.is_variable() ? 0 : 1; };
+  const NodeEntry kept = Apply("_pass_mul", "kept", {outer, x});
+  const NodeEntry head = Apply("_pass_add", "head", {Var("g"), outer});
+  const auto mirror = [](const zorbel::Node& node) {
+    return !node.is_variable() && node.attrs.name != "kept";
+  };
   const zorbel::Graph graph =
-      zorbel::pass::Gradient(MakeGraph({outer}), {outer}, {inner}, {Var("g")}, Sum, mirror);
-  const zorbel::Node& gradient = *graph.outputs[0].node;
-  EXPECT_EQ(gradient.control_deps[0]->attrs.name, "outer_mirror");
-  EXPECT_EQ(gradient.inputs[1].node->attrs.name, "inner_mirror");
-  EXPECT_EQ(gradient.inputs[2].node, x.node);
+      zorbel::pass::Gradient(MakeGraph({kept}), {kept}, {inner}, {head}, Sum, mirror);
+  const zorbel::Node& of_outer = *graph.outputs[0].node;
+  EXPECT_EQ(of_outer.control_deps[0]->attrs.name, "outer_mirror");
+  EXPECT_EQ(of_outer.inputs[1].node->attrs.name, "inner_mirror");
+  EXPECT_EQ(of_outer.inputs[2].node, x.node);
+  const zorbel::Node& of_kept = *of_outer.inputs[0].node;
+  EXPECT_EQ(of_kept.control_deps[0], kept.node);
+  EXPECT_EQ(of_kept.inputs[1].node->attrs.name, "outer_mirror");
+  // What the caller has made stays as it is.
+  EXPECT_EQ(kept.node->inputs[0].node, outer.node);
+  EXPECT_EQ(head.node->inputs[1].node, outer.node);
 }
 
 TEST(GradientPass, RefusesWhatHasNoGradient) {

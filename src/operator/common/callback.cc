@@ -84,7 +84,7 @@ std::vector<std::string> AskNames(const std::function<void(char**& args)>& ask) 
 }
 
 std::vector<int> AskDependencies(const std::function<void(int& num_dep, int*& rdeps)>& ask) {
-  int num_dep = 0;
+  int num_dep = -1;  // A callback that is interrupted may succeed without an answer.
   int* rdeps = nullptr;
   ask(num_dep, rdeps);
   CheckList("declare_backward_dependency", num_dep, rdeps);
@@ -99,11 +99,9 @@ ShapeList::ShapeList(Shapes* given) {
 }
 
 void AskShapes(
-    const NameCounts& counts, Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape,
+    const Names& names, Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape,
     const std::function<void(std::vector<unsigned*>& shapes, std::vector<int>& ndims)>& ask) {
-  CHECK_LE(in_shape->size(), counts.arguments)
-      << "There are more inputs for infer_shape than list_arguments named at first";
-  const size_t total = counts.arguments + counts.outputs + counts.aux_states;
+  const size_t total = names.arguments.size() + names.outputs.size() + names.aux_states.size();
   ShapeList list(in_shape);
   list.shapes.resize(total);
   list.ndims.resize(total);
@@ -116,8 +114,8 @@ void AskShapes(
     answers.emplace_back(list.shapes[i], list.shapes[i] + list.ndims[i]);
   }
   for (size_t i = 0; i < in_shape->size(); ++i) AssignShape(in_shape, i, answers[i]);
-  const auto aux_begin = answers.end() - counts.aux_states;
-  out_shape->assign(answers.begin() + counts.arguments, aux_begin);
+  const auto aux_begin = answers.end() - names.aux_states.size();
+  out_shape->assign(answers.begin() + names.arguments.size(), aux_begin);
   aux_shape->assign(aux_begin, answers.end());
 }
 

@@ -55,13 +55,13 @@ struct ShapeList {
   std::vector<int> ndims;
 };
 
-/*! \brief How many names a binding has listed. */
-struct NameCounts {
-  size_t arguments = 0, outputs = 0, aux_states = 0;
+/*! \brief The names in an operator of a binding. */
+struct Names {
+  std::vector<std::string> arguments, outputs, aux_states;
 };
 
 void AskShapes(
-    const NameCounts& counts, Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape,
+    const Names& names, Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape,
     const std::function<void(std::vector<unsigned*>& shapes, std::vector<int>& ndims)>& ask);
 
 // Callbacks on the threads of the library. They should have ended before the runtime of their
@@ -111,10 +111,22 @@ class ArrayPass {
 void RememberTable(const std::string& type, const void* table);
 bool IsKnownTable(const std::string& type, const void* table);
 
+/*! \brief The base of properties whose Init asks a binding for their names. Nothing asks again,
+ * since a callback that is interrupted answers something else. */
+class NamedByBinding : public OperatorProperty {
+ public:
+  std::vector<std::string> ListArguments() const override { return names_.arguments; }
+  std::vector<std::string> ListOutputs() const override { return names_.outputs; }
+  std::vector<std::string> ListAuxiliaryStates() const override { return names_.aux_states; }
+
+ protected:
+  Names names_;
+};
+
 /*! \brief The base of a property `Layer` whose parameter `info` is the address of a table, which
  *  `Param` keeps as `pinfo`. Its operator is an `Op`, made from the parameters. */
 template <typename Layer, typename Param, typename Op>
-class TableProperty : public OperatorProperty {
+class TableProperty : public NamedByBinding {
  public:
   void Init(const KwArgs& kwargs) override {
     param_.Init(kwargs);
@@ -124,23 +136,16 @@ class TableProperty : public OperatorProperty {
     CHECK(!zorbel::pass::IsParsingLoadedAttrs() || IsKnownTable(TypeString(), param_.info))
         << "info of " << TypeString() << " in a loaded graph is " << param_.info
         << ", which this process has not used as a table of callbacks";
-    counts_.arguments = ListArguments().size();
-    counts_.outputs = ListOutputs().size();
+    names_ = {AskNames([&](char**& args) { CALL_BINDING(param_.pinfo, list_arguments, &args); }),
+              AskNames([&](char**& args) { CALL_BINDING(param_.pinfo, list_outputs, &args); }),
+              {}};
     RememberTable(TypeString(), param_.info);
   }
   std::map<std::string, std::string> GetParams() const override { return param_.__DICT__(); }
 
-  std::vector<std::string> ListArguments() const override {
-    return AskNames([&](char**& args) { CALL_BINDING(param_.pinfo, list_arguments, &args); });
-  }
-  std::vector<std::string> ListOutputs() const override {
-    return AskNames([&](char**& args) { CALL_BINDING(param_.pinfo, list_outputs, &args); });
-  }
-  int NumOutputs() const override { return static_cast<int>(counts_.outputs); }
-
   bool InferShape(Shapes* in_shape, Shapes* out_shape, Shapes* aux_shape) const override {
     Shapes no_states;
-    AskShapes(counts_, in_shape, out_shape, &no_states, [&](auto& shapes, auto& ndims) {
+    AskShapes(names_, in_shape, out_shape, &no_states, [&](auto& shapes, auto& ndims) {
       CALL_BINDING(param_.pinfo, infer_shape, shapes.size(), ndims.data(), shapes.data());
     });
     return true;
@@ -154,9 +159,6 @@ class TableProperty : public OperatorProperty {
 
  protected:
   Param param_{};
-
- private:
-  NameCounts counts_;
 };
 
 }  // namespace op

@@ -5,11 +5,11 @@
  * Such an operator is a functor of elements, and its gradient the functor of a derivative. Element
  * types, requests, loops, inference and documentation are here:
  *
- *     UNARY_FUNCTOR(square, (x * x));
- *     UNARY_FUNCTOR(square_grad, T(2) * x);
+ *     UNARY_FUNCTOR(cube, (x * x * x));
+ *     UNARY_FUNCTOR(cube_grad, T(3) * x * x);
  *
- *     REGISTER_UNARY_USE_IN("square", square, square_grad)
- *         .describe("The square of every element." DEFINED_HERE);
+ *     REGISTER_UNARY_USE_IN("cube", cube, cube_grad)
+ *         .describe("The cube of every element." DEFINED_HERE);
  */
 #pragma once
 

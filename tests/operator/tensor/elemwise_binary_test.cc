@@ -1,3 +1,6 @@
+#include <quorvel/op_attr_types.h>
+#include <zorbel/op.h>
+
 #include <clocale>
 #include <cstdlib>
 
@@ -30,6 +33,29 @@ TEST(ElemwiseBinary, RefusesOperandsThatDiffer) {
       {"elemwise_add", "", {"(0,3)", "(2,3)"}, Fails("")},
       {"_mul", "", {"float32 1", "float64 1"}, Fails("1-th input: expected 0, got 1")},
   });
+}
+
+TEST(ElemwiseBinary, RefusesRowsWithPadding) {
+  float data[8] = {};
+  const quorvel::TBlob padded = vexil::Tensor<vexil::cpu, 2>(data, vexil::Shape2(2, 3), 4, nullptr);
+  const quorvel::TBlob dense = padded.reshape({2, 3}), column(data, {2, 1}, 1, 0);
+  const struct {
+    const char* op;
+    quorvel::Blobs inputs;
+    quorvel::TBlob output;
+  } cases[] = {{"elemwise_add", {dense, padded}, dense},
+               {"elemwise_add", {dense, dense}, padded},
+               {"broadcast_add", {padded, column}, dense},
+               {"sum", {padded}, column}};
+  for (const auto& c : cases) {
+    zorbel::NodeAttrs attrs;
+    attrs.op = zorbel::Op::Get(c.op);
+    attrs.dict["axis"] = "1";
+    if (attrs.op->attr_parse_fn) attrs.op->attr_parse_fn(&attrs);
+    const auto& compute = zorbel::Op::GetAttr<quorvel::FCompute>("FCompute<cpu>")[attrs.op];
+    EXPECT_ERROR(compute(attrs, {}, c.inputs, {quorvel::kWriteTo}, {c.output}),
+                 "TBlob.get_reshape: must be contiguous");
+  }
 }
 
 TEST(ElemwiseBinary, ComputesWithANumber) {

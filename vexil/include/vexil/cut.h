@@ -28,7 +28,7 @@ struct ReductionShape {
   /*!
    * \brief From the shape of the source and that of the results, which has 1 where it is reduced.
    *
-   * Both have ndim() and operator[], outermost dimension first, and as many dimensions.
+   * Both are shapes as Broadcast takes them.
    */
   template <typename From, typename To>
   ReductionShape(const From& from, const To& to) {

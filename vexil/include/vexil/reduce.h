@@ -249,8 +249,8 @@ class Reduction {
  * dimensions.
  *
  * The operands are those of Map, of shape `from`; with `add`, the results are added to `out`.
- * Shapes have ndim() and operator[], outermost dimension first. A reduction of nothing gives the
- * reducer's start value.
+ * `from` and `to` are shapes as Broadcast takes them. A reduction of nothing gives the reducer's
+ * start value.
  */
 template <typename Reducer, typename OP = op::identity, typename T, typename From, typename To,
           typename... In>

@@ -209,7 +209,7 @@ struct Strided {
 /*!
  * \brief An array of shape `from` repeated to shape `to`: where they differ, `from` has size 1.
  *
- * Both shapes have ndim() and operator[], outermost dimension first, and as many dimensions.
+ * Both have ndim(), operator[] and operator<<, outermost dimension first, and as many dimensions.
  */
 template <typename T, typename From, typename To>
 Strided<T> Broadcast(const T* data, const From& from, const To& to) {

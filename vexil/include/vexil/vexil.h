@@ -14,12 +14,12 @@
  * `vexil::math` has the elementary functions in a form of which loops compute whole vectors. They
  * take any element type and answer in `Real<T>`: double for double and int32, float for the others.
  *
- * Plain arrays of any length, one functor, store or add:
+ * Pointers to arrays of any length, one functor, store or add:
  *
  *     vexil::Map<Sigmoid>(add, size, out, in);           // out[i] = or += Sigmoid::Map(in[i])
  *     vexil::Map<vexil::op::plus>(false, size, out, in, 2.0f);   // numbers stand for arrays
  *
- * Shapes that differ. `large` and `small` are any shapes with ndim() and operator[]; `small` has as
+ * Shapes that differ. `large` and `small` have ndim(), operator[] and operator<<; `small` has as
  * many dimensions, and size 1 where it is repeated or summed:
  *
  *     vexil::Map<vexil::op::mul>(false, size, out, vexil::Broadcast(lhs, small, large), rhs);

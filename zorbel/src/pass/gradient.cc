@@ -3,6 +3,7 @@
 #include <zorbel/pass.h>
 #include <zorbel/pass_functions.h>
 
+#include <algorithm>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -38,14 +39,17 @@ struct Visited {
 /*! \brief The visited nodes, each after those that it depends on. */
 class GradTable {
  public:
-  explicit GradTable(const std::vector<NodeEntry>& ys) {
-    DFSVisit(ys, [this](const NodePtr& node) {
-      index_.emplace(node.get(), nodes_.size());
+  explicit GradTable(const std::vector<NodeEntry>& ys) { Visit(ys); }
+
+  void Visit(const std::vector<NodeEntry>& heads) {
+    DFSVisit(heads, [this](const NodePtr& node) {
+      if (!index_.emplace(node.get(), nodes_.size()).second) return;
       nodes_.push_back({node, node, std::vector<GradEntry>(node->num_outputs())});
     });
   }
 
   std::vector<Visited>& nodes() { return nodes_; }
+  bool Contains(const NodePtr& node) const { return index_.count(node.get()) != 0; }
   Visited& operator[](const NodePtr& node) { return nodes_[index_.at(node.get())]; }
 
   GradEntry& operator[](const NodeEntry& entry) {
@@ -73,6 +77,27 @@ void MakeMirrors(const pass::MirrorFunction& mirror_fun, GradTable* table) {
     for (NodeEntry& input : mirror->inputs) input.node = (*table)[input.node].forward;
     for (NodePtr& dependency : mirror->control_deps) dependency = (*table)[dependency].forward;
     visited.forward = std::move(mirror);
+  }
+}
+
+/*!
+ * \brief Has all that the pass has made read the copies.
+ *
+ * The gradient of a node without a copy would read the originals, and so keep them.
+ */
+void ReadMirrors(const std::vector<NodeEntry>& gradients, const std::vector<NodeEntry>& ys_out_grad,
+                 GradTable* table) {
+  const auto is_copied = [](const Visited& visited) { return visited.forward != visited.node; };
+  if (std::none_of(table->nodes().begin(), table->nodes().end(), is_copied)) return;
+  table->Visit(ys_out_grad);  // From here on it holds all that is the caller's.
+  std::vector<NodePtr> made;
+  DFSVisit(gradients, [&](const NodePtr& node) {
+    if (!table->Contains(node)) made.push_back(node);
+  });
+  for (const NodePtr& node : made) {
+    for (NodeEntry& input : node->inputs) {
+      if (table->Contains(input.node)) input.node = (*table)[input.node].forward;
+    }
   }
 }
 
@@ -134,6 +159,7 @@ Graph Gradient(Graph src) {
     if (entry.summed.node == nullptr) sum_up(&entry, x);
     result.outputs.push_back(entry.summed);
   }
+  ReadMirrors(result.outputs, ys_out_grad, &table);
   return result;
 }
 
