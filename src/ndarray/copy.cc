@@ -25,8 +25,8 @@ void CopyBlob(const TBlob& from, bool add, const TBlob& to) {
   if (same_place && !add && from.type_flag_ == to.type_flag_) return;
   vexil::TypeFlagSwitch(to.type_flag_, [&](auto to_type) {
     vexil::TypeFlagSwitch(from.type_flag_, [&](auto from_type) {
-      vexil::Map<vexil::op::identity>(add, size, to.dptr<decltype(to_type)>(),
-                                      from.dptr<decltype(from_type)>());
+      vexil::Map<vexil::op::identity>(add, size, to.Typed<vexil::cpu, decltype(to_type)>(),
+                                      from.Typed<vexil::cpu, decltype(from_type)>());
     });
   });
 }

@@ -36,7 +36,7 @@ TEST(ElemwiseBinary, RefusesOperandsThatDiffer) {
 }
 
 TEST(ElemwiseBinary, RefusesRowsWithPadding) {
-  float data[8] = {};
+  float data[14] = {};
   const quorvel::TBlob padded = vexil::Tensor<vexil::cpu, 2>(data, vexil::Shape2(2, 3), 4, nullptr);
   const quorvel::TBlob dense = padded.reshape({2, 3}), column(data, {2, 1}, 1, 0);
   const struct {
@@ -46,6 +46,7 @@ TEST(ElemwiseBinary, RefusesRowsWithPadding) {
   } cases[] = {{"elemwise_add", {dense, padded}, dense},
                {"elemwise_add", {dense, dense}, padded},
                {"broadcast_add", {padded, column}, dense},
+               {"_copy", {padded}, quorvel::TBlob(data + 8, {2, 3}, 1, 0)},
                {"sum", {padded}, column}};
   for (const auto& c : cases) {
     zorbel::NodeAttrs attrs;
