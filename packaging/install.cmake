@@ -2,7 +2,9 @@
 include(GNUInstallDirs)
 include(CMakePackageConfigHelpers)
 
-install(TARGETS quorvel EXPORT quorvel LIBRARY FILE_SET HEADERS)
+# CMake before 3.23 knows headers by their folder, not by file sets.
+install(TARGETS quorvel EXPORT quorvel LIBRARY FILE_SET HEADERS
+  INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
 
 set(PACKAGE_DIR ${CMAKE_INSTALL_LIBDIR}/cmake/quorvel)
 install(EXPORT quorvel NAMESPACE quorvel:: FILE quorvelConfig.cmake DESTINATION ${PACKAGE_DIR})

@@ -19,13 +19,14 @@
  *       exit(1);
  *     }
  *
- * and QVPredFree() ends it. All values are 32-bit floats, and all sizes count values, not bytes.
+ * and QVPredFree() ends it. All values are 32-bit floats. Sizes count values, but
+ * `param_size` and `list_size` count bytes.
  *
  * A function returns 0 when it has succeeded and -1 when it has failed; QVGetLastError() then tells
  * why. A failed call writes no handle. Null pointers are refused; the free functions accept them.
  * Any thread may call any function, but one predictor is used by one thread at a time. The first
  * predictor of a process is made before other threads work with operators. A forked process can go
- * on with the predictors of its parent.
+ * on with those predictors of its parent that were not computing when it forked.
  *
  * For the most answers a second, run a predictor for each core, each in a thread of its own. Before
  * the program starts, set OMP_NUM_THREADS to 1, and QUORVEL_CPU_WORKER_NTHREADS as well as
@@ -62,9 +63,10 @@ const char* QVGetLastError(void);
  * \param device_type 1, the CPU.
  * \param device_id Number of the device; a negative one counts as 0.
  * \param input_count Number of inputs.
- * \param input_keys Their names. A parameter whose shape does not follow from those of the inputs,
- *                   such as "scale" in broadcast_mul(data, scale), is listed among them, unless its
- *                   variable has the attribute "__shape__".
+ * \param input_keys Their names; those that the network lacks are ignored. A parameter whose shape
+ *                   does not follow from those of the inputs, such as "scale" in
+ *                   broadcast_mul(data, scale), is listed among them, unless its variable has the
+ *                   attribute "__shape__".
  * \param input_shape_offsets `input_count` + 1 offsets into `input_shape_dims`, beginning with 0:
  *                            the dimensions of input i stand from offset i up to offset i + 1.
  * \param input_shape_dims The dimensions of all inputs, one after the other.
@@ -78,8 +80,9 @@ int QVPredCreate(const char* symbol_json, const void* param_bytes, int param_siz
 /*!
  * \brief Makes a predictor like QVPredCreate(), with outputs of your choice.
  * \param output_count Number of outputs; 0 keeps the network's own.
- * \param output_keys Names of the operators whose results become the outputs, in this order. Only
- *                    what they need is computed.
+ * \param output_keys Names of the operators whose results become the outputs, in this order:
+ *                    "fc1" for the one that QVSymbolListOutputs() calls "fc1_output". Only what
+ *                    they need is computed.
  */
 int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int param_size,
                            int device_type, int device_id, uint32_t input_count,

@@ -30,7 +30,7 @@ class ThreadedEnginePooled final : public ThreadedEngine {
   void ForgetWorkers() override { workers_.Forget(); }
 
  private:
-  /*! \brief Those for everything, and those for copies. */
+  /*! \brief Those for everything, and those for copies from and to a GPU. */
   common::LazyAllocArray<Workers> workers_;
 };
 

@@ -9,7 +9,7 @@
  *
  * For the same reason one lock, held at a fork, surrounds the making of every static variable of a
  * function. So what makes one must not wait for other threads, which may need one, too. This can
- * hang: `static const auto table = [] { ParallelFor(...); }();`
+ * hang: `static const bool ready = [] { ParallelFor(...); return true; }();`
  */
 #pragma once
 

@@ -43,9 +43,9 @@
  * something refers to them; in which order symbols and graphs are freed does not matter.
  *
  * Texts and lists. What a caller passes in is copied if it is needed after the call. What a
- * function hands out as a text or a list belongs to the library and stays valid until the same
- * thread ends or next calls a function that hands out one, or ZBSymbolCompose(); copy what you
- * keep. An empty list is a null pointer with a count of 0.
+ * function hands out belongs to the library: a list stays valid until the same thread ends or calls
+ * the same function again, a text until it ends or is given the next. An empty list is a null
+ * pointer with a count of 0.
  *
  * Null pointers. A null handle, text or result pointer is refused with a message that names the
  * parameter. A list may be null when its count is 0.
@@ -340,11 +340,26 @@ int ZBGraphSetNodeEntryListAttr_(ZBGraphHandle graph, const char* key, ZBSymbolH
 /*!
  * \brief Runs passes, each on the result of the one before.
  *
- * Passes find their arguments in attributes of the graph, and leave there what they have found out.
+ * Passes read attributes of the graph, and leave there what they have found out:
+ *
+ *     pass           reads                                                     leaves
+ *     "InferShape"   shape_inputs                                              shape
+ *     "InferType"    dtype_inputs                                              dtype
+ *     "PlanMemory"   shape, dtype                                              storage_id
+ *     "PlaceDevice"  device_group_attr_key, device_assign_map, device_copy_op  device
+ *     "Gradient"     grad_ys, grad_ys_out_grad, grad_xs
+ *     "SaveJSON"                                                               json
+ *     "LoadJSON"     json
+ *
+ * Inputs stand in the order of ZBSymbolListInputNames(), unknown ones as [] or -1. Results have a
+ * value for each output of each node, and `device` for each node, in the order of the saved text.
+ *
+ * "Gradient" gives a graph of the gradients of `grad_xs`, made from those that flow into `grad_ys`;
+ * each value must be read exactly once. "OrderMutation" has nodes wait for those that write their
+ * variables. "LoadLegacyJSON" is "LoadJSON" for texts of any version.
  * \param graph The graph, which is not changed.
  * \param num_pass Number of passes.
- * \param pass_names Their names: "InferShape", "InferType", "PlanMemory", "Gradient",
- *                   "OrderMutation", "PlaceDevice", "SaveJSON", "LoadJSON" or "LoadLegacyJSON".
+ * \param pass_names Their names.
  * \param out Receives the resulting graph.
  */
 int ZBGraphApplyPasses(ZBGraphHandle graph, uint32_t num_pass, const char* const* pass_names,
