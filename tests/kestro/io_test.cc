@@ -116,8 +116,9 @@ TEST(FileStream, OpensPathsAndLocalUris) {
   out->Write("xyz", 3);
   out->Flush();
   EXPECT_EQ(ReadFile(path), "xyz");
-  Stream::Create(path, "a")->Write("!", 1);
-  EXPECT_EQ(ReadFile(path), "xyz!");
+  for (const char* mode : {"a", "ab"}) Stream::Create(path, mode)->Write("!", 1);
+  EXPECT_EQ(ReadFile(path), "xyz!!");
+  Stream::Create(path, "wb")->Write("xyz!", 4);
   const std::unique_ptr<SeekStream> in = SeekStream::CreateForRead(path);
   in->Seek(1);
   char c[4];
@@ -142,7 +143,26 @@ TEST(FileStream, RefusesWhatItCannotOpen) {
   };
   for (const auto& c : cases) EXPECT_ERROR(Stream::Create(c.uri, "r"), c.text);
   EXPECT_EQ(Stream::Create(dir / "none", "r", true), nullptr);
-  EXPECT_ERROR(Stream::Create(dir / "none", "rb", true), "no file is opened with mode rb");
+  EXPECT_EQ(Stream::Create(dir / "none", "rb", true), nullptr);
+  EXPECT_ERROR(Stream::Create(dir / "none", "r+", true), "no file is opened with mode r+");
+}
+
+TEST(FileStream, IsNoStandardStreamAndNothingForChildPrograms) {
+  const TempDir dir;
+  ExpectInFork([&] {
+    close(STDIN_FILENO);
+    close(STDERR_FILENO);
+    const auto inherited = [] { return std::system("exit $(ls /proc/self/fd | wc -l)"); };
+    const int before = inherited();
+    const std::unique_ptr<Stream> streams[] = {
+        Stream::Create(dir / "file", "w"), Stream::Replace(dir / "new"),
+        Stream::Create(dir / "file", "r"), Stream::Create("stdout", "w")};
+    LOG(INFO) << "Nobody reads this";
+    EXPECT_EQ(ReadFile(dir / "file"), "");
+    streams[1]->Flush();
+    EXPECT_EQ(ReadFile(dir / "new"), "");
+    EXPECT_EQ(inherited(), before);
+  });
 }
 
 TEST(FileStream, IsLeftAloneByForkedProcesses) {
@@ -222,6 +242,7 @@ TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   // Not all file systems know of such lists.
   ShareWithUser(dir / "", "system.posix_acl_default");
   const std::string path = dir.Write("file", "old");
+  fs::create_hard_link(path, dir / "kept");
   const auto list_size = [&] {
     return getxattr(path.c_str(), "system.posix_acl_access", nullptr, 0);
   };
@@ -243,7 +264,8 @@ TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   EXPECT_EQ(ReadFile(path), "2nd");
   EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_all);
   EXPECT_EQ(list_size(), old_list_size);
-  EXPECT_EQ(std::distance(fs::directory_iterator(dir / ""), {}), 1);
+  EXPECT_EQ(ReadFile(dir / "kept"), "old");
+  EXPECT_EQ(std::distance(fs::directory_iterator(dir / ""), {}), 2);
 }
 
 TEST(FileStream, IsWholeForReadersWhileSeveralThreadsReplaceIt) {
@@ -265,10 +287,9 @@ TEST(FileStream, IsWholeForReadersWhileSeveralThreadsReplaceIt) {
 
 TEST(FileStream, WritesWhereItIsWhatItCannotReplace) {
   const TempDir dir;
-  const std::string linked = dir.Write("linked", "old"), private_file = dir.Write("private", "old"),
-                    symbolic = dir / "symbolic", pipe = dir / "pipe";
-  std::vector<std::string> paths = {linked, symbolic, pipe};
-  std::filesystem::create_hard_link(linked, dir / "other name");
+  const std::string private_file = dir.Write("private", "old"), symbolic = dir / "symbolic",
+                    pipe = dir / "pipe";
+  std::vector<std::string> paths = {symbolic, pipe};
   std::filesystem::create_symlink(dir.Write("opened", "old"), symbolic);
   ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
   // New files in this folder are open to others now.

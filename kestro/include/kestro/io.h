@@ -31,7 +31,7 @@ class Stream {
 
   /*!
    * \brief Opens a URI: a path, "file://" and a path, "stdin" or "stdout".
-   * \param mode "r", "w", or "a" to write behind what a file holds.
+   * \param mode "r", "w", or "a" to write behind what a file holds; a "b" after it is ignored.
    * \param allow_null return null, rather than fail, when the file cannot be opened.
    */
   static std::unique_ptr<Stream> Create(const std::string& uri, const char* mode,
