@@ -106,7 +106,8 @@ class InputSplit {
   /*!
    * \brief Opens part `part_index` of `num_parts` of an input.
    * \param uri files, directories or patterns (regular expressions in the last component of a path)
-   *  joined by ";", or "stdin". "#name" behind it keeps the part in a cache file of that name.
+   *  joined by ";", or "stdin". A directory is read in the order of the names of its files. "#name"
+   *  behind it keeps the part in a cache file of that name.
    * \param type "text" (records are lines) or "recordio".
    */
   static std::unique_ptr<InputSplit> Create(const std::string& uri, unsigned part_index,
