@@ -26,8 +26,9 @@ class ImageRecordIter : public IIterator<DataInst> {
 
   void Init(const kestro::parameter::KeyValues& kwargs) override {
     param_.Init(kwargs, kestro::parameter::kIgnoreUnknown);
-    record_parser_.Init(kwargs);
-    rng_.seed(static_cast<uint32_t>(param_.seed) + 111);
+    const uint32_t seed = param_.seed;
+    record_parser_.Init(kwargs, seed);
+    rng_.seed(seed + 111);
     prefetch_.set_max_capacity(4);
     prefetch_.Init(
         [this](Chunk** cell) {

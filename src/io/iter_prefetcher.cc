@@ -59,9 +59,12 @@ void PrefetcherIter::Reset() {
   if (padding_unseen) loader_->BeforeFirst();
 }
 
-void PrefetcherIter::BeforeFirst() { producer_.BeforeFirst(); }
+void PrefetcherIter::BeforeFirst() {
+  if (used_) producer_.BeforeFirst();
+}
 
 bool PrefetcherIter::Next() {
+  used_ = true;
   if (current_) held_batches_.push_back(std::exchange(current_, nullptr));
   if (held_batches_.size() >= std::max<uint64_t>(param_.prefetch_buffer, 1)) {
     for (const NDArray& array : held_batches_.front()->data) array.WaitToWrite();

@@ -304,6 +304,24 @@ TEST_F(ImageRecords, DrawTheirContrastIlluminationAndSide) {
   }
 }
 
+TEST_F(ImageRecords, AreCutAsTheirSeedSays) {
+  Write(Records(60));
+  const auto pixels = [&](const KeyValues& seed, bool rewound = false) {
+    KeyValues kwargs = {{"data_shape", "(3,1,1)"}, {"rand_crop", "1"}, {"batch_size", "10"}};
+    kwargs.insert(kwargs.end(), seed.begin(), seed.end());
+    const Iterator iter = Open(kBytes, kwargs);
+    if (rewound) {
+      // By now batches have been read ahead.
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      iter->BeforeFirst();
+    }
+    return NextValues<uint8_t>(iter);
+  };
+  EXPECT_EQ(pixels({}), pixels({{"seed", "0"}}));
+  EXPECT_NE(pixels({{"seed", "1"}}), pixels({{"seed", "2"}}));
+  EXPECT_EQ(pixels({{"seed", "1"}}), pixels({{"seed", "1"}}, true));
+}
+
 TEST_F(ImageRecords, MakeTheirMeanImageOnce) {
   const KeyValues kwargs = {{"mean_img", dir_ / "mean"}};
   Write({ImageRecord(0, TwoPixels()), ImageRecord(1, TwoPixels(6))});
