@@ -241,7 +241,8 @@ TEST_F(ImageRecords, FailAtTheFirstBatchIfNoneFits) {
       {{{"label_width", "2"}}, "multi dimensional label, at index 0"},
       {{{"data_shape", "(4,1,2)"}, {"random_l", "9"}}, "index 0. It has 3 channels after"},
       {{{"data_shape", "(1,1,2)"}, {"random_l", "9"}}, "Invalid image with index 0. OpenCV"},
-      {{{"mean_img", MeanFile("mean", {Range({3, 2, 1})})}}, "Shapes of operands are not the same"},
+      {{{"mean_img", MeanFile("mean", {Range({3, 2, 1})})}},
+       "not the same, Shape1=(3,1,2), Shape2=(3,2,1). The second is that of the mean image in /"},
       {{{"path_imglist", dir_.Write("empty", "")}}, "fail to find imagelabel for id 0"},
       {{{"path_imgrec", dir_.Write("headless", file.substr(4))}}, "Invalid RecordIO Format"},
   };
