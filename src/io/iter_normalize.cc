@@ -1,3 +1,4 @@
+#include <kestro/replace.h>
 #include <vexil/view.h>
 
 #include <algorithm>
@@ -111,7 +112,7 @@ void ImageNormalizeIter::CreateMeanImg() {
   }
   mean_img_ *= 1.0f / static_cast<float>(count);
 
-  const auto file = kestro::Stream::Replace(param_.mean_img);
+  const auto file = kestro::ReplaceFile(param_.mean_img);
   NDArray::Save(file.get(), {NDArray(mean_img_, 0)}, {"mean_img"});
   file->Flush();
   if (param_.verbose) LOG(INFO) << "Save mean image to " << param_.mean_img << "..";

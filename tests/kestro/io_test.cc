@@ -3,6 +3,7 @@
 #include <kestro/iostream.h>
 #include <kestro/memory_io.h>
 #include <kestro/recordio.h>
+#include <kestro/replace.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
@@ -22,6 +23,7 @@
 
 using kestro::MemoryFixedSizeStream;
 using kestro::MemoryStringStream;
+using kestro::ReplaceFile;
 using kestro::SeekStream;
 using kestro::Stream;
 
@@ -155,7 +157,7 @@ TEST(FileStream, IsNoStandardStreamAndNothingForChildPrograms) {
     const auto inherited = [] { return std::system("exit $(ls /proc/self/fd | wc -l)"); };
     const int before = inherited();
     const std::unique_ptr<Stream> streams[] = {
-        Stream::Create(dir / "file", "w"), Stream::Replace(dir / "new"),
+        Stream::Create(dir / "file", "w"), ReplaceFile(dir / "new"),
         Stream::Create(dir / "file", "r"), Stream::Create("stdout", "w")};
     LOG(INFO) << "Nobody reads this";
     EXPECT_EQ(ReadFile(dir / "file"), "");
@@ -248,8 +250,8 @@ TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   };
   const ssize_t old_list_size = list_size();
   fs::permissions(path, fs::perms::owner_all);
-  Stream::Replace(path)->Write("lost", 4);
-  const std::unique_ptr<Stream> first = Stream::Replace(path), second = Stream::Replace(path);
+  ReplaceFile(path)->Write("lost", 4);
+  const std::unique_ptr<Stream> first = ReplaceFile(path), second = ReplaceFile(path);
   first->Write("first", 5);
   second->Write("2nd", 3);
   EXPECT_EQ(ReadFile(path), "old");
@@ -275,7 +277,7 @@ TEST(FileStream, IsWholeForReadersWhileSeveralThreadsReplaceIt) {
   for (int thread = 0; thread < 4; ++thread) {
     threads.emplace_back([&] {
       for (int i = 0; i < 500; ++i) {
-        const std::unique_ptr<Stream> out = Stream::Replace(path);
+        const std::unique_ptr<Stream> out = ReplaceFile(path);
         out->Write(text.data(), text.size());
         out->Flush();
         ASSERT_EQ(ReadFile(path).size(), text.size());
@@ -296,7 +298,7 @@ TEST(FileStream, WritesWhereItIsWhatItCannotReplace) {
   if (ShareWithUser(dir / "", "system.posix_acl_default")) paths.push_back(private_file);
   for (const std::string& path : paths) {
     const int reader = open(path.c_str(), O_RDONLY | O_NONBLOCK);
-    const std::unique_ptr<Stream> out = Stream::Replace(path);
+    const std::unique_ptr<Stream> out = ReplaceFile(path);
     out->Write("new", 3);
     out->Flush();
     char text[4] = {};

@@ -4,6 +4,7 @@
 // This is for ordinary files and for new ones. Whatever else is there is written where it is: pipes
 // and devices, symbolic links, files that are mounted, and those whose owner or access the new file
 // cannot have.
+#include <kestro/replace.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
@@ -47,7 +48,7 @@ std::string AccessList(const std::string& path) {
 
 }  // namespace
 
-std::unique_ptr<Stream> Stream::Replace(const std::string& uri) {
+std::unique_ptr<Stream> ReplaceFile(const std::string& uri) {
   const io::URI path(uri);
   io::FileSystem* const files = io::FileSystem::GetInstance(path);
   const auto in_place = [&] { return files->Open(path, "w", false); };
