@@ -139,7 +139,7 @@ struct PODVectorHandler {
 template <typename T>
 void Stream::Write(const T& value) {
   if constexpr (std::is_trivially_copyable_v<T>) {
-    static_assert(!std::is_pointer_v<T>, "a pointer means nothing to a reader");
+    static_assert(!std::is_pointer_v<std::decay_t<T>>, "arrays are written with their size");
     Write(&value, sizeof(T));
   } else if constexpr (std::is_trivially_copyable_v<typename T::value_type>) {
     serializer::PODVectorHandler<typename T::value_type>::Write(this, value);
