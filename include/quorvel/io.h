@@ -43,7 +43,7 @@ class IIterator : public kestro::DataIter<DType> {
 struct DataInst {
   uint32_t index = 0;
   Blobs data;
-  /*! \brief Free for stages of your own; ours neither fill it nor pass it on. */
+  /*! \brief Free for stages of your own; ours leave it as it is, and no batch has it. */
   std::string extra_data;
 };
 

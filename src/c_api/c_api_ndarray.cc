@@ -1,5 +1,6 @@
 #include <kestro/io.h>
 #include <kestro/memory_io.h>
+#include <kestro/replace.h>
 #include <quorvel/c_api.h>
 #include <quorvel/engine.h>
 
@@ -141,7 +142,7 @@ int QVNDArraySave(const char* fname, uint32_t num_args, const QVNDArrayHandle* a
     }
     // Opening a file that cannot be replaced empties it, and it may hold the last good checkpoint.
     for (const NDArray& array : arrays) array.WaitToSave();
-    const std::unique_ptr<kestro::Stream> stream = kestro::Stream::Replace(fname);
+    const std::unique_ptr<kestro::Stream> stream = kestro::ReplaceFile(fname);
     NDArray::Save(stream.get(), arrays, names);
     stream->Flush();
   });

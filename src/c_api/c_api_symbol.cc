@@ -1,5 +1,6 @@
 #include <kestro/io.h>
 #include <kestro/iostream.h>
+#include <kestro/replace.h>
 #include <quorvel/c_api.h>
 #include <zorbel/c_api.h>
 #include <zorbel/op.h>
@@ -227,7 +228,7 @@ int QVSymbolSaveToJSON(QVSymbolHandle symbol, const char** out_json) {
 int QVSymbolSaveToFile(QVSymbolHandle symbol, const char* fname) {
   return Guard([&] {
     const std::string json = zorbel::pass::SaveJSON(Symbol2Graph(Deref<Symbol>(symbol, "symbol")));
-    const auto stream = kestro::Stream::Replace(CHECK_NOTNULL(fname));
+    const auto stream = kestro::ReplaceFile(CHECK_NOTNULL(fname));
     stream->Write(json.data(), json.size());
     stream->Flush();
   });

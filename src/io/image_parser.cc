@@ -34,7 +34,7 @@ void StorePlanes(const cv::Mat& image, const vexil::Tensor<vexil::cpu, 3, uint8_
 
 int MaxDecodeThreads() { return std::max(omp_get_num_procs() / 2 - 1, 1); }
 
-void ImageRecordIOParser::Init(const kestro::parameter::KeyValues& kwargs) {
+void ImageRecordIOParser::Init(const kestro::parameter::KeyValues& kwargs, uint32_t seed) {
   param_.Init(kwargs, kestro::parameter::kIgnoreUnknown);
   CHECK_GE(param_.num_parts, 1) << "the data has at least one part";
   slices_.resize(std::min(param_.preprocess_threads, MaxDecodeThreads()));
@@ -43,7 +43,7 @@ void ImageRecordIOParser::Init(const kestro::parameter::KeyValues& kwargs) {
       slices_[t].augmenters.push_back(ImageAugmenter::Create(name));
       slices_[t].augmenters.back()->Init(kwargs);
     }
-    slices_[t].random.seed(111 * (t + 1));
+    slices_[t].random.seed(seed + 111 * (t + 1));
   }
   if (!param_.path_imglist.empty()) {
     label_map_.emplace(param_.path_imglist, param_.label_width, !param_.verbose);

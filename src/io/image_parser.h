@@ -75,7 +75,7 @@ int MaxDecodeThreads();
 
 class ImageRecordIOParser {
  public:
-  void Init(const kestro::parameter::KeyValues& kwargs);
+  void Init(const kestro::parameter::KeyValues& kwargs, uint32_t seed);
   void BeforeFirst();
   /*!
    * \brief Parses the next chunk, each slice of it into an entry of `out`; false at the end.

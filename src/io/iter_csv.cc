@@ -80,8 +80,8 @@ class CSVIter : public IIterator<DataInst> {
     if (!data_.Next(instance_.index, &instance_.data[0])) return false;
     if (label_.is_open()) {
       CHECK(label_.Next(instance_.index, &instance_.data[1]))
-          << "Data CSV's row is smaller than the number of rows in label_csv, which has only "
-          << instance_.index;
+          << "Data CSV's row is smaller than the number of rows in label_csv: label_csv ends after "
+          << instance_.index << " rows, and data_csv goes on";
     }
     return true;
   }
@@ -127,7 +127,7 @@ If set ``data_csv = 'data/'``, then all files in this directory will be read.
     .add_arguments(PrefetcherParam::__MANAGER__()->GetFieldInfo())
     .set_function([] {
       return std::make_unique<PrefetcherIter>(
-          std::make_unique<BatchLoader>(std::make_unique<CSVIter>()), true);
+          "CSVIter", std::make_unique<BatchLoader>(std::make_unique<CSVIter>()), true);
     });
 
 }  // namespace

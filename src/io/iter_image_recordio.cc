@@ -26,8 +26,9 @@ class ImageRecordIter : public IIterator<DataInst> {
 
   void Init(const kestro::parameter::KeyValues& kwargs) override {
     param_.Init(kwargs, kestro::parameter::kIgnoreUnknown);
-    record_parser_.Init(kwargs);
-    rng_.seed(static_cast<uint32_t>(param_.seed) + 111);
+    const uint32_t seed = param_.seed;
+    record_parser_.Init(kwargs, seed);
+    rng_.seed(seed + 111);
     prefetch_.set_max_capacity(4);
     prefetch_.Init(
         [this](Chunk** cell) {
@@ -108,8 +109,9 @@ files.
     .add_arguments(SharedArguments())
     .add_arguments(ImageNormalizeParam::__MANAGER__()->GetFieldInfo())
     .set_function([] {
-      return std::make_unique<PrefetcherIter>(std::make_unique<BatchLoader>(
-          std::make_unique<ImageNormalizeIter>(std::make_unique<ImageRecordIter>())));
+      return std::make_unique<PrefetcherIter>(
+          "ImageRecordIter", std::make_unique<BatchLoader>(std::make_unique<ImageNormalizeIter>(
+                                 std::make_unique<ImageRecordIter>())));
     });
 
 KESTRO_REGISTER(DataIteratorReg, "ImageRecordUInt8Iter")
@@ -117,6 +119,7 @@ KESTRO_REGISTER(DataIteratorReg, "ImageRecordUInt8Iter")
     .add_arguments(SharedArguments())
     .set_function([] {
       return std::make_unique<PrefetcherIter>(
+          "ImageRecordUInt8Iter",
           std::make_unique<BatchLoader>(std::make_unique<ImageRecordIter>()));
     });
 

@@ -1,3 +1,4 @@
+#include <kestro/replace.h>
 #include <vexil/view.h>
 
 #include <algorithm>
@@ -69,6 +70,10 @@ void ImageNormalizeIter::SetOutImg(Image<uint8_t> image, const Image<float>& out
       for (size_t k = begin; k < end; ++k) out[k] = normalized(image[k], means[k]);
     });
   } else if (mean_ready_) {
+    CHECK_EQ(image.shape_, mean_img_.shape_)
+        << "BinaryMapExp: Shapes of operands are not the same, Shape1=" << image.shape_
+        << ", Shape2=" << mean_img_.shape_ << ". The second is that of the mean image in "
+        << param_.mean_img << ", which is made anew if you remove the file";
     out = normalized(image, mirrored ? mirrored_mean_img_ : mean_img_);
   } else {
     out = typecast<float>(image) * param_.scale;
@@ -107,7 +112,7 @@ void ImageNormalizeIter::CreateMeanImg() {
   }
   mean_img_ *= 1.0f / static_cast<float>(count);
 
-  const auto file = kestro::Stream::Replace(param_.mean_img);
+  const auto file = kestro::ReplaceFile(param_.mean_img);
   NDArray::Save(file.get(), {NDArray(mean_img_, 0)}, {"mean_img"});
   file->Flush();
   if (param_.verbose) LOG(INFO) << "Save mean image to " << param_.mean_img << "..";

@@ -14,6 +14,16 @@ PrefetcherIter::~PrefetcherIter() {
 }
 
 void PrefetcherIter::Init(const kestro::parameter::KeyValues& kwargs) {
+  const auto& fields = kestro::Registry<DataIteratorReg>::Get()->Find(name_)->arguments;
+  for (const auto& pair : kwargs) {
+    const std::string& key = pair.first;
+    const bool known = std::any_of(fields.begin(), fields.end(),
+                                   [&](const auto& field) { return field.name == key; });
+    // The augmenter takes one that it does not list.
+    if (!known && key != "rotate_list") {
+      LOG(WARNING) << name_ << " has no parameter \"" << key << "\" and ignores it";
+    }
+  }
   param_.Init(kwargs, kestro::parameter::kIgnoreUnknown);
   // Producers need both until they end, which they do before anything that is older than the first
   // of them. The loader may have one, too.
@@ -59,9 +69,12 @@ void PrefetcherIter::Reset() {
   if (padding_unseen) loader_->BeforeFirst();
 }
 
-void PrefetcherIter::BeforeFirst() { producer_.BeforeFirst(); }
+void PrefetcherIter::BeforeFirst() {
+  if (used_) producer_.BeforeFirst();
+}
 
 bool PrefetcherIter::Next() {
+  used_ = true;
   if (current_) held_batches_.push_back(std::exchange(current_, nullptr));
   if (held_batches_.size() >= std::max<uint64_t>(param_.prefetch_buffer, 1)) {
     for (const NDArray& array : held_batches_.front()->data) array.WaitToWrite();

@@ -173,13 +173,18 @@ class BatchLoader : public IIterator<TBlobBatch> {
 /*! \brief Makes arrays of batches, on a thread of its own and ahead of their use. */
 class PrefetcherIter : public IIterator<DataBatch> {
  public:
-  /*! \param converts_labels Whether `dtype` is for labels, too. That of pixels may be too small. */
-  explicit PrefetcherIter(std::unique_ptr<IIterator<TBlobBatch>> loader,
-                          bool converts_labels = false)
-      : loader_(std::move(loader)), converts_labels_(converts_labels) {}
+  /*!
+   * \param name That of the iterator in the registry, which lists the parameters of all its stages.
+   * \param converts_labels Whether `dtype` is for labels, too. That of pixels may be too small.
+   */
+  PrefetcherIter(std::string name, std::unique_ptr<IIterator<TBlobBatch>> loader,
+                 bool converts_labels = false)
+      : name_(std::move(name)), loader_(std::move(loader)), converts_labels_(converts_labels) {}
   ~PrefetcherIter() override;
 
   void Init(const kestro::parameter::KeyValues& kwargs) override;
+  /*! \brief Starts a new pass, unless the first one is still untouched: a rewind would drop what
+   *  was read ahead, and the random numbers with it. */
   void BeforeFirst() override;
   bool Next() override;
   /*! \brief The current batch. Its arrays are filled anew only after `prefetch_buffer` more calls
@@ -190,9 +195,11 @@ class PrefetcherIter : public IIterator<DataBatch> {
   bool Fill(DataBatch** cell);
   void Reset();
 
+  std::string name_;
   std::unique_ptr<IIterator<TBlobBatch>> loader_;
   bool converts_labels_;
   PrefetcherParam param_;
+  bool used_ = false;
   DataBatch* current_ = nullptr;
   /*! \brief The batches that the caller may still be using, the oldest first. */
   std::deque<DataBatch*> held_batches_;

@@ -115,6 +115,7 @@ TEST(CSVIter, PairsDataWithLabelsInTheirShapes) {
   const TempDir dir;
   dir.Write("data", "1,2,3,4\n5,6,7,8\n");
   dir.Write("labels", "1.5,2\n3,300\n5,6\n");
+  ::testing::internal::CaptureStderr();
   const Iterator iter = Create("CSVIter", {{"data_csv", "no such file"},
                                            {"data_csv", dir / "data"},
                                            {"data_shape", "(2,2)"},
@@ -123,7 +124,10 @@ TEST(CSVIter, PairsDataWithLabelsInTheirShapes) {
                                            {"batch_size", "2"},
                                            {"dtype", "uint8"},
                                            {"prefetch_buffer", "0"},
-                                           {"unknown", "ignored"}});
+                                           {"csv_label", "misspelt"}});
+  const std::string log = ::testing::internal::GetCapturedStderr();
+  EXPECT_THAT(log, ::testing::HasSubstr("CSVIter has no parameter \"csv_label\" and ignores it"));
+  EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 1);
   EXPECT_ERROR(iter->Value(), "There is no current batch");
   ASSERT_TRUE(iter->Next());
   const DataBatch& batch = iter->Value();
@@ -170,7 +174,8 @@ TEST(CSVIter, ReportsABadRowBehindTheBatchesBefore) {
        "The data size in CSV do not match size of shape: specified shape=(1,), the csv "
        "row-length=2 in row 5 of "},
       {Rows(9), Rows(5), "(1,)", "2", 2,
-       "Data CSV's row is smaller than the number of rows in label_csv, which has only 5"},
+       "Data CSV's row is smaller than the number of rows in label_csv: label_csv ends after 5 "
+       "rows"},
       {Rows(3), Rows(3), "(1,)", "8", 0, "number of input must be bigger than batch size"},
       {"0,1,2\n", "0\n", "(3,)", "2147483647", 0, "a batch of shape (2147483647,3) is too large"},
   };

@@ -241,7 +241,8 @@ TEST_F(ImageRecords, FailAtTheFirstBatchIfNoneFits) {
       {{{"label_width", "2"}}, "multi dimensional label, at index 0"},
       {{{"data_shape", "(4,1,2)"}, {"random_l", "9"}}, "index 0. It has 3 channels after"},
       {{{"data_shape", "(1,1,2)"}, {"random_l", "9"}}, "Invalid image with index 0. OpenCV"},
-      {{{"mean_img", MeanFile("mean", {Range({3, 2, 1})})}}, "Shapes of operands are not the same"},
+      {{{"mean_img", MeanFile("mean", {Range({3, 2, 1})})}},
+       "not the same, Shape1=(3,1,2), Shape2=(3,2,1). The second is that of the mean image in /"},
       {{{"path_imglist", dir_.Write("empty", "")}}, "fail to find imagelabel for id 0"},
       {{{"path_imgrec", dir_.Write("headless", file.substr(4))}}, "Invalid RecordIO Format"},
   };
@@ -302,6 +303,24 @@ TEST_F(ImageRecords, DrawTheirContrastIlluminationAndSide) {
     const int red = random() < 0x80000000 ? 20 : 10;
     EXPECT_NEAR(NextValues(iter).at(0), (red - 2) * contrast + illumination, 1e-4);
   }
+}
+
+TEST_F(ImageRecords, AreCutAsTheirSeedSays) {
+  Write(Records(60));
+  const auto pixels = [&](const KeyValues& seed, bool rewound = false) {
+    KeyValues kwargs = {{"data_shape", "(3,1,1)"}, {"rand_crop", "1"}, {"batch_size", "10"}};
+    kwargs.insert(kwargs.end(), seed.begin(), seed.end());
+    const Iterator iter = Open(kBytes, kwargs);
+    if (rewound) {
+      // By now batches have been read ahead.
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      iter->BeforeFirst();
+    }
+    return NextValues<uint8_t>(iter);
+  };
+  EXPECT_EQ(pixels({}), pixels({{"seed", "0"}}));
+  EXPECT_NE(pixels({{"seed", "1"}}), pixels({{"seed", "2"}}));
+  EXPECT_EQ(pixels({{"seed", "1"}}), pixels({{"seed", "1"}}, true));
 }
 
 TEST_F(ImageRecords, MakeTheirMeanImageOnce) {

@@ -126,15 +126,19 @@ TEST(InputSplit, ReturnsMoreThanItsBufferHolds) {
 TEST(InputSplit, FindsFiles) {
   const TempDir dir;
   std::filesystem::create_directory(dir / "c++");
-  dir.Write("c++/part-1", "one\n");
-  dir.Write("c++/part-2", "two");
-  dir.Write("c++/other", "other\n");
+  Strings parts;
+  for (int i = 0; i < 9; ++i) {
+    const std::string number = std::to_string(i * 4 % 9);
+    dir.Write("c++/part-" + number, number);
+    parts.push_back(std::to_string(i));
+  }
   dir.Write("c++/empty", "");
   dir.Write("a.b", "exact\n");
-  using ::testing::UnorderedElementsAre;
-  EXPECT_THAT(Lines(dir / "c++/part-.*"), UnorderedElementsAre("one", "two"));
-  EXPECT_THAT(Lines(dir / "c++"), UnorderedElementsAre("one", "two", "other"));
-  EXPECT_EQ(Lines(dir / "c++/part-1;" + dir / "a.b").size(), 2U);
+  EXPECT_EQ(Lines(dir / "c++/part-.*"), parts);
+  dir.Write("c++/other", "other\n");
+  parts.insert(parts.begin(), "other");
+  EXPECT_EQ(Lines(dir / "c++"), parts);
+  EXPECT_EQ(Lines(dir / "c++/part-2;" + dir / "a.b"), (Strings{"2", "exact"}));
   // Names are taken as they are, whatever lies beside them.
   std::filesystem::create_symlink("nowhere", dir / "dangling");
   EXPECT_EQ(Lines(dir / "/a.b"), Strings{"exact"});

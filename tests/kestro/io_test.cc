@@ -3,6 +3,7 @@
 #include <kestro/iostream.h>
 #include <kestro/memory_io.h>
 #include <kestro/recordio.h>
+#include <kestro/replace.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
@@ -22,6 +23,7 @@
 
 using kestro::MemoryFixedSizeStream;
 using kestro::MemoryStringStream;
+using kestro::ReplaceFile;
 using kestro::SeekStream;
 using kestro::Stream;
 
@@ -116,8 +118,9 @@ TEST(FileStream, OpensPathsAndLocalUris) {
   out->Write("xyz", 3);
   out->Flush();
   EXPECT_EQ(ReadFile(path), "xyz");
-  Stream::Create(path, "a")->Write("!", 1);
-  EXPECT_EQ(ReadFile(path), "xyz!");
+  for (const char* mode : {"a", "ab"}) Stream::Create(path, mode)->Write("!", 1);
+  EXPECT_EQ(ReadFile(path), "xyz!!");
+  Stream::Create(path, "wb")->Write("xyz!", 4);
   const std::unique_ptr<SeekStream> in = SeekStream::CreateForRead(path);
   in->Seek(1);
   char c[4];
@@ -142,7 +145,26 @@ TEST(FileStream, RefusesWhatItCannotOpen) {
   };
   for (const auto& c : cases) EXPECT_ERROR(Stream::Create(c.uri, "r"), c.text);
   EXPECT_EQ(Stream::Create(dir / "none", "r", true), nullptr);
-  EXPECT_ERROR(Stream::Create(dir / "none", "rb", true), "no file is opened with mode rb");
+  EXPECT_EQ(Stream::Create(dir / "none", "rb", true), nullptr);
+  EXPECT_ERROR(Stream::Create(dir / "none", "r+", true), "no file is opened with mode r+");
+}
+
+TEST(FileStream, IsNoStandardStreamAndNothingForChildPrograms) {
+  const TempDir dir;
+  ExpectInFork([&] {
+    close(STDIN_FILENO);
+    close(STDERR_FILENO);
+    const auto inherited = [] { return std::system("exit $(ls /proc/self/fd | wc -l)"); };
+    const int before = inherited();
+    const std::unique_ptr<Stream> streams[] = {
+        Stream::Create(dir / "file", "w"), ReplaceFile(dir / "new"),
+        Stream::Create(dir / "file", "r"), Stream::Create("stdout", "w")};
+    LOG(INFO) << "Nobody reads this";
+    EXPECT_EQ(ReadFile(dir / "file"), "");
+    streams[1]->Flush();
+    EXPECT_EQ(ReadFile(dir / "new"), "");
+    EXPECT_EQ(inherited(), before);
+  });
 }
 
 TEST(FileStream, IsLeftAloneByForkedProcesses) {
@@ -222,13 +244,14 @@ TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   // Not all file systems know of such lists.
   ShareWithUser(dir / "", "system.posix_acl_default");
   const std::string path = dir.Write("file", "old");
+  fs::create_hard_link(path, dir / "kept");
   const auto list_size = [&] {
     return getxattr(path.c_str(), "system.posix_acl_access", nullptr, 0);
   };
   const ssize_t old_list_size = list_size();
   fs::permissions(path, fs::perms::owner_all);
-  Stream::Replace(path)->Write("lost", 4);
-  const std::unique_ptr<Stream> first = Stream::Replace(path), second = Stream::Replace(path);
+  ReplaceFile(path)->Write("lost", 4);
+  const std::unique_ptr<Stream> first = ReplaceFile(path), second = ReplaceFile(path);
   first->Write("first", 5);
   second->Write("2nd", 3);
   EXPECT_EQ(ReadFile(path), "old");
@@ -243,7 +266,8 @@ TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   EXPECT_EQ(ReadFile(path), "2nd");
   EXPECT_EQ(fs::status(path).permissions(), fs::perms::owner_all);
   EXPECT_EQ(list_size(), old_list_size);
-  EXPECT_EQ(std::distance(fs::directory_iterator(dir / ""), {}), 1);
+  EXPECT_EQ(ReadFile(dir / "kept"), "old");
+  EXPECT_EQ(std::distance(fs::directory_iterator(dir / ""), {}), 2);
 }
 
 TEST(FileStream, IsWholeForReadersWhileSeveralThreadsReplaceIt) {
@@ -253,7 +277,7 @@ TEST(FileStream, IsWholeForReadersWhileSeveralThreadsReplaceIt) {
   for (int thread = 0; thread < 4; ++thread) {
     threads.emplace_back([&] {
       for (int i = 0; i < 500; ++i) {
-        const std::unique_ptr<Stream> out = Stream::Replace(path);
+        const std::unique_ptr<Stream> out = ReplaceFile(path);
         out->Write(text.data(), text.size());
         out->Flush();
         ASSERT_EQ(ReadFile(path).size(), text.size());
@@ -265,17 +289,16 @@ TEST(FileStream, IsWholeForReadersWhileSeveralThreadsReplaceIt) {
 
 TEST(FileStream, WritesWhereItIsWhatItCannotReplace) {
   const TempDir dir;
-  const std::string linked = dir.Write("linked", "old"), private_file = dir.Write("private", "old"),
-                    symbolic = dir / "symbolic", pipe = dir / "pipe";
-  std::vector<std::string> paths = {linked, symbolic, pipe};
-  std::filesystem::create_hard_link(linked, dir / "other name");
+  const std::string private_file = dir.Write("private", "old"), symbolic = dir / "symbolic",
+                    pipe = dir / "pipe";
+  std::vector<std::string> paths = {symbolic, pipe};
   std::filesystem::create_symlink(dir.Write("opened", "old"), symbolic);
   ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
   // New files in this folder are open to others now.
   if (ShareWithUser(dir / "", "system.posix_acl_default")) paths.push_back(private_file);
   for (const std::string& path : paths) {
     const int reader = open(path.c_str(), O_RDONLY | O_NONBLOCK);
-    const std::unique_ptr<Stream> out = Stream::Replace(path);
+    const std::unique_ptr<Stream> out = ReplaceFile(path);
     out->Write("new", 3);
     out->Flush();
     char text[4] = {};

@@ -1,4 +1,5 @@
 #include <kestro/data.h>
+#include <kestro/parser_registry.h>
 
 #include <filesystem>
 #include <sstream>

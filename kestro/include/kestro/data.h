@@ -4,11 +4,9 @@
  */
 #pragma once
 
-#include <kestro/logging.h>
-#include <kestro/registry.h>
+#include <kestro/error.h>
 
 #include <cstddef>
-#include <map>
 #include <memory>
 #include <string>
 
@@ -50,7 +48,7 @@ struct RowBlock {
   const float* value = nullptr;
 
   Row<IndexType> operator[](size_t rowid) const {
-    CHECK(rowid < size);
+    if (rowid >= size) throw Error("Check failed: rowid < size");
     const size_t begin = offset[rowid];
     return {label[rowid], weight ? weight[rowid] : 1.0f, offset[rowid + 1] - begin, index + begin,
             value ? value + begin : nullptr};
@@ -67,22 +65,13 @@ class Parser : public DataIter<RowBlock<IndexType>> {
   /*!
    * \brief Opens part `part_index` of `num_parts` of an input, see InputSplit::Create.
    * \param uri with the parser's own arguments behind a "?", as in "train.csv?label_column=0".
-   * \param type "libsvm", "csv", or "auto" for what the argument "format" says.
+   * \param type "libsvm", "csv" (unsigned int only), or "auto" for what the argument "format" says.
    */
-  static std::unique_ptr<Parser> Create(const std::string& uri, unsigned part_index,
-                                        unsigned num_parts, const std::string& type);
+  [[gnu::visibility("default")]] static std::unique_ptr<Parser> Create(const std::string& uri,
+                                                                       unsigned part_index,
+                                                                       unsigned num_parts,
+                                                                       const std::string& type);
 };
-
-/*! \brief Makes a parser of one part of an input; `args` is what the URI had behind its "?". */
-template <typename IndexType>
-using ParserFactory = std::unique_ptr<Parser<IndexType>> (*)(
-    const std::string& path, const std::map<std::string, std::string>& args, unsigned part_index,
-    unsigned num_parts);
-
-/*! \brief A format in the registry of its index type, where Parser::Create finds it by name. */
-template <typename IndexType>
-struct ParserFactoryReg
-    : FunctionRegEntryBase<ParserFactoryReg<IndexType>, ParserFactory<IndexType>> {};
 
 /*! \brief Goes through the rows of a text file that was parsed once. */
 template <typename IndexType>
@@ -92,12 +81,13 @@ class RowBlockIter : public DataIter<RowBlock<IndexType>> {
   virtual size_t NumCol() const = 0;
 
   /*!
-   * \brief Parses an input, see Parser::Create, into memory.
+   * \brief Parses an input, see Parser::Create, into memory. The parser gets no arguments: what
+   *  stands behind a "?" is dropped, and "auto" means "libsvm".
    *  With "#name" behind the URI the rows go to a cache file of that name, which is read in pages
    *  and is used again by the next iterator that names it.
    */
-  static std::unique_ptr<RowBlockIter> Create(const std::string& uri, unsigned part_index,
-                                              unsigned num_parts, const std::string& type);
+  [[gnu::visibility("default")]] static std::unique_ptr<RowBlockIter> Create(
+      const std::string& uri, unsigned part_index, unsigned num_parts, const std::string& type);
 };
 
 }  // namespace kestro

@@ -1,8 +1,14 @@
 /*!
  * \file io.h
  * \brief Byte streams opened by URI, and inputs that several readers share.
+ *
+ * C++ programs that link the library have this header, data.h and input_split_shuffle.h. What fails
+ * throws a kestro::Error. An object serves one thread at a time, in the process that made it: some
+ * read ahead on a thread of their own, which a forked process lacks.
  */
 #pragma once
+
+#include <kestro/error.h>
 
 #include <algorithm>
 #include <cstddef>
@@ -31,19 +37,12 @@ class Stream {
 
   /*!
    * \brief Opens a URI: a path, "file://" and a path, "stdin" or "stdout".
-   * \param mode "r", "w", or "a" to write behind what a file holds.
+   * \param mode "r", "w", or "a" to write behind what a file holds; a "b" after it is ignored.
    * \param allow_null return null, rather than fail, when the file cannot be opened.
    */
-  static std::unique_ptr<Stream> Create(const std::string& uri, const char* mode,
-                                        bool allow_null = false);
-  /*!
-   * \brief Opens a URI for writing a whole file, which takes its place when the stream is flushed.
-   *
-   * Until then it has another name, and is removed with the stream: whatever fails, an older file
-   * stays as it was, and nobody reads half a file. What cannot be replaced, such as a pipe or a
-   * file in a folder that cannot be written, is written where it is.
-   */
-  static std::unique_ptr<Stream> Replace(const std::string& uri);
+  [[gnu::visibility("default")]] static std::unique_ptr<Stream> Create(const std::string& uri,
+                                                                       const char* mode,
+                                                                       bool allow_null = false);
 
   /*! \brief Writes a plain value, a string, or a vector of these. */
   template <typename T>
@@ -69,7 +68,8 @@ class SeekStream : public Stream {
   virtual size_t Tell() = 0;
 
   /*! \brief Opens a URI for reading, see Stream::Create. */
-  static std::unique_ptr<SeekStream> CreateForRead(const std::string& uri, bool allow_null = false);
+  [[gnu::visibility("default")]] static std::unique_ptr<SeekStream> CreateForRead(
+      const std::string& uri, bool allow_null = false);
 };
 
 /*!
@@ -86,7 +86,7 @@ class InputSplit {
   };
 
   /*! \brief Asks for chunks of at least this many bytes. */
-  virtual void HintChunkSize(size_t chunk_size) {}
+  virtual void HintChunkSize(size_t /*chunk_size*/) {}
   /*! \brief The size in bytes of the whole input, not of this part. */
   virtual size_t GetTotalSize() = 0;
   /*! \brief Starts again with the first record of the part. */
@@ -94,6 +94,7 @@ class InputSplit {
   /*!
    * \brief The next record.
    *  A line of text ends with its line end, whose last byte is 0, or with a 0 behind its last byte.
+   *  Lines of "stdin" stay as they are, without a 0.
    */
   virtual bool NextRecord(Blob* out) = 0;
   /*! \brief The next chunk of whole records, or what is left of the current one.
@@ -106,11 +107,14 @@ class InputSplit {
   /*!
    * \brief Opens part `part_index` of `num_parts` of an input.
    * \param uri files, directories or patterns (regular expressions in the last component of a path)
-   *  joined by ";", or "stdin". "#name" behind it keeps the part in a cache file of that name.
+   *  joined by ";", or "stdin". A directory is read in the order of the names of its files. "#name"
+   *  behind it keeps the part in a cache file of that name.
    * \param type "text" (records are lines) or "recordio".
    */
-  static std::unique_ptr<InputSplit> Create(const std::string& uri, unsigned part_index,
-                                            unsigned num_parts, const std::string& type);
+  [[gnu::visibility("default")]] static std::unique_ptr<InputSplit> Create(const std::string& uri,
+                                                                           unsigned part_index,
+                                                                           unsigned num_parts,
+                                                                           const std::string& type);
 };
 
 namespace serializer {
@@ -135,7 +139,7 @@ struct PODVectorHandler {
 template <typename T>
 void Stream::Write(const T& value) {
   if constexpr (std::is_trivially_copyable_v<T>) {
-    static_assert(!std::is_pointer_v<T>, "a pointer means nothing to a reader");
+    static_assert(!std::is_pointer_v<std::decay_t<T>>, "arrays are written with their size");
     Write(&value, sizeof(T));
   } else if constexpr (std::is_trivially_copyable_v<typename T::value_type>) {
     serializer::PODVectorHandler<typename T::value_type>::Write(this, value);

@@ -4,9 +4,10 @@
  */
 #pragma once
 
+#include <kestro/error.h>
+
 #include <memory>
 #include <ostream>
-#include <stdexcept>
 #include <string>
 #include <type_traits>
 
@@ -39,11 +40,6 @@
   KESTRO_LOG_FATAL << "Check failed: " shown << kestro_check_error.text()
 
 namespace kestro {
-
-/*! \brief The error that every failed check and every fatal log line throws. */
-struct Error : std::runtime_error {
-  explicit Error(const std::string& message) : std::runtime_error(message) {}
-};
 
 /*! \brief A line for standard error, written as a whole when the statement ends. */
 class LogMessage {

@@ -1,4 +1,5 @@
 #include <kestro/parameter.h>
+#include <kestro/parser_registry.h>
 #include <kestro/text.h>
 
 #include <numeric>

@@ -1,3 +1,5 @@
+#include <kestro/parser_registry.h>
+
 #include "../io/lines.h"
 #include "number.h"
 #include "text_parser.h"

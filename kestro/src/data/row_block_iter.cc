@@ -1,5 +1,6 @@
 #include <kestro/data.h>
 #include <kestro/io.h>
+#include <kestro/replace.h>
 #include <kestro/threadediter.h>
 
 #include <algorithm>
@@ -77,7 +78,7 @@ class DiskRowIter : public RowBlockIter<IndexType> {
   }
 
   static void BuildCache(Parser<IndexType>* parser, const std::string& cache_file) {
-    const std::unique_ptr<Stream> cache = Stream::Replace(cache_file);
+    const std::unique_ptr<Stream> cache = ReplaceFile(cache_file);
     const Progress<IndexType> progress(*parser);
     constexpr size_t kPageBytes = 64 << 20;
     RowBlockContainer<IndexType> page;
@@ -128,15 +129,14 @@ std::unique_ptr<RowBlockIter<IndexType>> RowBlockIter<IndexType>::Create(const s
                                                                          unsigned num_parts,
                                                                          const std::string& type) {
   const io::URISpec spec(uri, part_index, num_parts);
-  const auto parser = [&] {
-    return Parser<IndexType>::Create(spec.uri, part_index, num_parts, type);
-  };
-  if (spec.cache_file.empty()) {
-    return std::make_unique<data::BasicRowIter<IndexType>>(parser().get());
-  }
-  std::unique_ptr<SeekStream> cache = SeekStream::CreateForRead(spec.cache_file, true);
+  std::unique_ptr<SeekStream> cache;
+  if (!spec.cache_file.empty()) cache = SeekStream::CreateForRead(spec.cache_file, true);
   if (!cache) {
-    data::DiskRowIter<IndexType>::BuildCache(parser().get(), spec.cache_file);
+    const auto parser = Parser<IndexType>::Create(spec.uri, part_index, num_parts, type);
+    if (spec.cache_file.empty()) {
+      return std::make_unique<data::BasicRowIter<IndexType>>(parser.get());
+    }
+    data::DiskRowIter<IndexType>::BuildCache(parser.get(), spec.cache_file);
     cache = SeekStream::CreateForRead(spec.cache_file, true);
     CHECK(cache) << "failed to build cache file " << spec.cache_file;
   }

@@ -1,6 +1,7 @@
 #include "text_parser.h"
 
 #include <kestro/parallel.h>
+#include <kestro/parser_registry.h>
 
 #include <algorithm>
 

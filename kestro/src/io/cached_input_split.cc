@@ -1,6 +1,7 @@
 #include "cached_input_split.h"
 
 #include <kestro/logging.h>
+#include <kestro/replace.h>
 
 #include <cstdint>
 #include <utility>
@@ -11,7 +12,7 @@ CachedInputSplit::CachedInputSplit(std::unique_ptr<InputSplitBase> base,
                                    const std::string& cache_file)
     : base_(std::move(base)), cache_file_(cache_file) {
   if (InitCachedIter()) return;
-  fo_ = Stream::Replace(cache_file_);
+  fo_ = ReplaceFile(cache_file_);
   iter_ = std::make_unique<ThreadedIter<Chunk>>();
   iter_->set_max_capacity(16);
   iter_->Init([this](Chunk** cell) { return LoadAndCache(cell); });

@@ -4,6 +4,7 @@
  */
 #pragma once
 
+#include <fcntl.h>
 #include <kestro/io.h>
 #include <kestro/logging.h>
 #include <sys/uio.h>
@@ -22,6 +23,21 @@ namespace kestro::io {
 inline off_t Place(off_t place) {
   CHECK(place != -1) << "The input stream is not seekable, or not to this place";
   return place;
+}
+
+/*!
+ * \brief A further number for an open file, which child programs do not get. It is above those of
+ *  the standard streams: a host that has closed these would find its log lines in the file.
+ */
+inline int Duplicate(int fd) { return fcntl(fd, F_DUPFD_CLOEXEC, STDERR_FILENO + 1); }
+
+/*! \brief What open does, under such a number. */
+inline int OpenPath(const std::string& path, int flags, mode_t mode) {
+  const int fd = TEMP_FAILURE_RETRY(open(path.c_str(), flags | O_CLOEXEC, mode));
+  if (fd == -1 || fd > STDERR_FILENO) return fd;
+  const int above = Duplicate(fd);
+  close(fd);
+  return above;
 }
 
 /*!
@@ -50,7 +66,7 @@ class FileStream : public SeekStream {
   size_t Tell() override { return Place(lseek(fd_, 0, SEEK_CUR)); }
   void Flush() override {
     // Some file systems tell only when a file is closed that it did not fit.
-    const int copy = dup(fd_);
+    const int copy = Duplicate(fd_);
     if (error_ == 0 && copy != -1 && close(copy) != 0) error_ = errno;
     CHECK(error_ == 0) << "FileStream.Flush: the file is incomplete: " << Reason(error_);
   }

@@ -1,7 +1,6 @@
 #include "filesys.h"
 
 #include <dirent.h>
-#include <fcntl.h>
 #include <kestro/logging.h>
 #include <sys/stat.h>
 
@@ -72,13 +71,14 @@ class LocalFileSystem : public FileSystem {
     if (path.name == "stdin") return std::make_unique<StandardInput>();
     if (path.name == "stdout") {
       std::fflush(stdout);  // What the program has printed comes first.
-      return std::make_unique<FileStream>(dup(STDOUT_FILENO), path.name);
+      return std::make_unique<FileStream>(Duplicate(STDOUT_FILENO), path.name);
     }
-    CHECK(mode == "r" || mode == "w" || mode == "a") << "no file is opened with mode " << mode;
-    const int flags =
-        mode == "r" ? O_RDONLY : O_WRONLY | O_CREAT | (mode == "a" ? O_APPEND : O_TRUNC);
-    const int fd = TEMP_FAILURE_RETRY(open(path.name.c_str(), flags, 0666));
-    if (fd != -1 && mode == "r") return std::make_unique<FileReader>(fd, path.str());
+    const bool reads = mode == "r" || mode == "rb", appends = mode == "a" || mode == "ab";
+    CHECK(reads || appends || mode == "w" || mode == "wb")
+        << "no file is opened with mode " << mode;
+    const int flags = reads ? O_RDONLY : O_WRONLY | O_CREAT | (appends ? O_APPEND : O_TRUNC);
+    const int fd = OpenPath(path.name, flags, 0666);
+    if (fd != -1 && reads) return std::make_unique<FileReader>(fd, path.str());
     if (fd != -1) return std::make_unique<FileStream>(fd, path.str());
     CHECK(allow_null) << " LocalFileSystem: fail to open \"" << path.str()
                       << "\": " << std::strerror(errno);

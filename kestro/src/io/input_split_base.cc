@@ -19,7 +19,10 @@ constexpr size_t kWord = 8;
 
 std::vector<FileInfo> FindFiles(const std::string& uri) {
   std::vector<FileInfo> files;
-  const auto add_files = [&](const std::vector<FileInfo>& found) {
+  const auto add_files = [&](std::vector<FileInfo> found) {
+    // Readers of several parts must agree on an order, and each system has its own.
+    std::sort(found.begin(), found.end(),
+              [](const FileInfo& a, const FileInfo& b) { return a.path.name < b.path.name; });
     for (const FileInfo& file : found) {
       if (file.type == kFile && file.size != 0) files.push_back(file);
     }

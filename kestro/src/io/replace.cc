@@ -1,10 +1,10 @@
 // How files are saved. A new file first has a name of its own, and takes the place of the old one
 // once it is whole. So whatever fails, an older file stays as it was, and nobody reads half a file.
 //
-// This is for ordinary files, which have one name, and for new ones. Whatever else is there is
-// written where it is: pipes and devices, links, files with several names, files that are mounted,
-// and those whose owner or access the new file cannot have.
-#include <fcntl.h>
+// This is for ordinary files and for new ones. Whatever else is there is written where it is: pipes
+// and devices, symbolic links, files that are mounted, and those whose owner or access the new file
+// cannot have.
+#include <kestro/replace.h>
 #include <sys/stat.h>
 #include <sys/xattr.h>
 
@@ -48,7 +48,7 @@ std::string AccessList(const std::string& path) {
 
 }  // namespace
 
-std::unique_ptr<Stream> Stream::Replace(const std::string& uri) {
+std::unique_ptr<Stream> ReplaceFile(const std::string& uri) {
   const io::URI path(uri);
   io::FileSystem* const files = io::FileSystem::GetInstance(path);
   const auto in_place = [&] { return files->Open(path, "w", false); };
@@ -58,9 +58,8 @@ std::unique_ptr<Stream> Stream::Replace(const std::string& uri) {
   struct statx old;
   const bool exists =
       statx(AT_FDCWD, target.c_str(), AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS, &old) == 0;
-  // A file that another thread has just replaced has no name left.
-  const bool is_ordinary = exists && S_ISREG(old.stx_mode) && old.stx_nlink <= 1 &&
-                           !(old.stx_attributes & STATX_ATTR_MOUNT_ROOT);
+  const bool is_ordinary =
+      exists && S_ISREG(old.stx_mode) && !(old.stx_attributes & STATX_ATTR_MOUNT_ROOT);
   if (exists ? !is_ordinary || eaccess(target.c_str(), W_OK) != 0 : errno != ENOENT) {
     return in_place();
   }
@@ -70,8 +69,8 @@ std::unique_ptr<Stream> Stream::Replace(const std::string& uri) {
   int fd;
   do {
     temporary = target + '.' + std::to_string(getpid()) + '.' + std::to_string(count++) + ".tmp";
-    fd = open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL, exists ? 0600 : 0666);
-  } while (fd == -1 && (errno == EEXIST || errno == EINTR));
+    fd = io::OpenPath(temporary, O_WRONLY | O_CREAT | O_EXCL, exists ? 0600 : 0666);
+  } while (fd == -1 && errno == EEXIST);
   if (fd == -1) {
     // Opening the old file would empty it, and there may be no room for the new one.
     CHECK(errno != ENOSPC && errno != EDQUOT)
