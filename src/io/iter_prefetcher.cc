@@ -70,7 +70,7 @@ void PrefetcherIter::Reset() {
 }
 
 void PrefetcherIter::BeforeFirst() {
-  if (used_) producer_.BeforeFirst();
+  if (std::exchange(used_, false)) producer_.BeforeFirst();
 }
 
 bool PrefetcherIter::Next() {

@@ -183,8 +183,8 @@ class PrefetcherIter : public IIterator<DataBatch> {
   ~PrefetcherIter() override;
 
   void Init(const kestro::parameter::KeyValues& kwargs) override;
-  /*! \brief Starts a new pass, unless the first one is still untouched: a rewind would drop what
-   *  was read ahead, and the random numbers with it. */
+  /*! \brief Starts a new pass, unless this one is still untouched: a rewind would drop what was
+   *  read ahead, and the random numbers with it. */
   void BeforeFirst() override;
   bool Next() override;
   /*! \brief The current batch. Its arrays are filled anew only after `prefetch_buffer` more calls
@@ -199,6 +199,7 @@ class PrefetcherIter : public IIterator<DataBatch> {
   std::unique_ptr<IIterator<TBlobBatch>> loader_;
   bool converts_labels_;
   PrefetcherParam param_;
+  /*! \brief Whether this pass has begun. */
   bool used_ = false;
   DataBatch* current_ = nullptr;
   /*! \brief The batches that the caller may still be using, the oldest first. */

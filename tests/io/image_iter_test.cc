@@ -307,20 +307,25 @@ TEST_F(ImageRecords, DrawTheirContrastIlluminationAndSide) {
 
 TEST_F(ImageRecords, AreCutAsTheirSeedSays) {
   Write(Records(60));
-  const auto pixels = [&](const KeyValues& seed, bool rewound = false) {
+  const auto pixels = [&](const KeyValues& seed, int rewinds = 1) {
     KeyValues kwargs = {{"data_shape", "(3,1,1)"}, {"rand_crop", "1"}, {"batch_size", "10"}};
     kwargs.insert(kwargs.end(), seed.begin(), seed.end());
     const Iterator iter = Open(kBytes, kwargs);
-    if (rewound) {
-      // By now batches have been read ahead.
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-      iter->BeforeFirst();
+    std::vector<uint8_t> first_batches;
+    for (int pass = 0; pass < 2; ++pass) {
+      for (int i = 0; i < rewinds; ++i) {
+        iter->BeforeFirst();
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));  // Batches are read ahead.
+      }
+      const std::vector<uint8_t> batch = NextValues<uint8_t>(iter);
+      first_batches.insert(first_batches.end(), batch.begin(), batch.end());
+      while (iter->Next()) continue;
     }
-    return NextValues<uint8_t>(iter);
+    return first_batches;
   };
   EXPECT_EQ(pixels({}), pixels({{"seed", "0"}}));
   EXPECT_NE(pixels({{"seed", "1"}}), pixels({{"seed", "2"}}));
-  EXPECT_EQ(pixels({{"seed", "1"}}), pixels({{"seed", "1"}}, true));
+  EXPECT_EQ(pixels({{"seed", "1"}}), pixels({{"seed", "1"}}, 2));
 }
 
 TEST_F(ImageRecords, MakeTheirMeanImageOnce) {
