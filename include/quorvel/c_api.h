@@ -45,10 +45,10 @@
  * and iterator kinds belong to the library and are never freed.
  *
  * Texts and lists. What a caller passes in is copied if it is needed after the call. What a
- * function hands out as a text or a list belongs to the library and stays valid until the same
- * thread ends or next calls a function that hands out one, or QVSymbolCompose(); copy what you
- * keep. An empty list is a null pointer with a count of 0. When a list holds handles, the handles
- * are yours and outlive the list.
+ * function hands out belongs to the library: a list stays valid until the same thread ends or calls
+ * the same function again, a text or saved bytes until it ends or is given the next. An empty list
+ * is a null pointer with a count of 0. When a list holds handles, the handles are yours and
+ * outlive the list.
  *
  * Null pointers. A null handle, text or result pointer is refused with a message that names the
  * parameter. A list may be null when its count is 0.

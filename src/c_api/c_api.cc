@@ -42,8 +42,8 @@ int QVFuncGetInfo(QVFunctionHandle fun, const char** name, const char** descript
                   const char*** arg_descriptions, const char** return_type) {
   return Guard([&] {
     const auto& entry = Deref<const NDArrayFunctionReg>(fun, "fun");
-    QVAPIThreadLocalEntry::Get()->ReturnInfo(entry, name, description, num_args, arg_names,
-                                             arg_type_infos, arg_descriptions);
+    QVAPIThreadLocalEntry::Get<QVFuncGetInfo>()->ReturnInfo(
+        entry, name, description, num_args, arg_names, arg_type_infos, arg_descriptions);
     if (return_type != nullptr) *return_type = entry.return_type.c_str();
   });
 }

@@ -2,7 +2,6 @@
  *  \brief What the functions of the C interface share, beside what zorbel shares with them. */
 #pragma once
 
-#include <kestro/thread_local.h>
 #include <quorvel/c_api.h>
 #include <quorvel/ndarray.h>
 #include <zorbel/c_api_common.h>
@@ -20,8 +19,8 @@ using zorbel::Guard;
 using zorbel::NotNull;
 using zorbel::ReturnObject;
 
-/*! \brief What the functions have handed out to one thread. */
-struct QVAPIThreadLocalEntry : zorbel::ReturnEntry {
+/*! \brief What the functions hand out to one thread. */
+struct QVAPIThreadLocalEntry : zorbel::ReturnEntry, zorbel::ThreadEntries<QVAPIThreadLocalEntry> {
   /*! \brief The shapes or types that inference has found for one kind of value. */
   struct Inferred {
     Shapes shapes;
@@ -34,10 +33,6 @@ struct QVAPIThreadLocalEntry : zorbel::ReturnEntry {
     void ReturnTypes(uint32_t* out_size, const int** out_types);
   };
   Inferred arguments, outputs, auxiliary_states;
-
-  static QVAPIThreadLocalEntry* Get() {
-    return kestro::ThreadLocalStore<QVAPIThreadLocalEntry>::Get();
-  }
 };
 
 /*! \brief The device that a caller has named by its numbers. */

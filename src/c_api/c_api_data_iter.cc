@@ -37,9 +37,9 @@ int QVDataIterGetIterInfo(QVDataIterCreator creator, const char** name, const ch
                           uint32_t* num_args, const char*** arg_names, const char*** arg_type_infos,
                           const char*** arg_descriptions) {
   return Guard([&] {
-    QVAPIThreadLocalEntry::Get()->ReturnInfo(Deref<const DataIteratorReg>(creator, "creator"), name,
-                                             description, num_args, arg_names, arg_type_infos,
-                                             arg_descriptions);
+    QVAPIThreadLocalEntry::Get<QVDataIterGetIterInfo>()->ReturnInfo(
+        Deref<const DataIteratorReg>(creator, "creator"), name, description, num_args, arg_names,
+        arg_type_infos, arg_descriptions);
   });
 }
 

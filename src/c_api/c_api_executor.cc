@@ -84,8 +84,8 @@ int QVExecutorBackward(QVExecutorHandle executor, uint32_t head_count,
 int QVExecutorOutputs(QVExecutorHandle executor, uint32_t* out_count,
                       QVNDArrayHandle** out_arrays) {
   return Guard([&] {
-    QVAPIThreadLocalEntry::Get()->ReturnObjects(Deref<Executor>(executor, "executor").outputs(),
-                                                out_count, out_arrays);
+    QVAPIThreadLocalEntry::Get<QVExecutorOutputs>()->ReturnObjects(
+        Deref<Executor>(executor, "executor").outputs(), out_count, out_arrays);
   });
 }
 

@@ -342,7 +342,8 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
     if (given == nullptr) {
       call.outputs.resize(num_visible_outputs);
       uint32_t count;
-      QVAPIThreadLocalEntry::Get()->ReturnObjects(std::move(call.outputs), &count, outputs);
+      QVAPIThreadLocalEntry::Get<QVImperativeInvoke>()->ReturnObjects(std::move(call.outputs),
+                                                                      &count, outputs);
       return;
     }
     for (int i = 0; i < *num_outputs; ++i) {

@@ -155,8 +155,8 @@ int QVNDArrayLoad(const char* fname, uint32_t* out_size, QVNDArrayHandle** out_a
     std::vector<NDArray> arrays;
     std::vector<std::string> names;
     NDArray::Load(kestro::Stream::Create(fname, "r").get(), &arrays, &names, fname);
-    QVAPIThreadLocalEntry* entry = QVAPIThreadLocalEntry::Get();
-    entry->ReturnTexts(std::move(names), out_name_size, out_names);
+    QVAPIThreadLocalEntry* entry = QVAPIThreadLocalEntry::Get<QVNDArrayLoad>();
+    entry->ReturnTexts(names, out_name_size, out_names);
     entry->ReturnObjects(std::move(arrays), out_size, out_arr);
   });
 }

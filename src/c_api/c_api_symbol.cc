@@ -22,8 +22,11 @@ using zorbel::Symbol;
 // Operators.
 
 int QVListAllOpNames(uint32_t* out_size, const char*** out_array) {
-  const int status = Guard(op::RegisterLayers);
-  return status != 0 ? status : ZBListAllOpNames(out_size, out_array);
+  return Guard([&] {
+    op::RegisterLayers();
+    QVAPIThreadLocalEntry::Get<QVListAllOpNames>()->ReturnTexts(
+        kestro::Registry<zorbel::Op>::Get()->ListNamesAndAliases(), out_size, out_array);
+  });
 }
 
 int QVSymbolListAtomicSymbolCreators(uint32_t* out_size, QVOperatorHandle** out_array) {
@@ -43,15 +46,15 @@ int QVSymbolGetAtomicSymbolInfo(QVOperatorHandle creator, const char** name,
                                 const char*** arg_names, const char*** arg_type_infos,
                                 const char*** arg_descriptions, const char** key_var_num_args,
                                 const char** return_type) {
-  const int status = Guard([&] {
+  return Guard([&] {
     static const auto& num_inputs_key = zorbel::Op::GetAttr<std::string>("key_var_num_args");
     CHECK_NOTNULL(key_var_num_args);
     const auto& op = Deref<const zorbel::Op>(creator, "creator");
     *key_var_num_args = num_inputs_key.count(&op) ? num_inputs_key[&op].c_str() : "";
+    QVAPIThreadLocalEntry::Get<QVSymbolGetAtomicSymbolInfo>()->ReturnInfo(
+        op, name, description, num_args, arg_names, arg_type_infos, arg_descriptions);
+    if (return_type != nullptr) *return_type = nullptr;
   });
-  return status != 0 ? status
-                     : ZBGetOpInfo(creator, name, description, num_args, arg_names, arg_type_infos,
-                                   arg_descriptions, return_type);
 }
 
 // Making symbols.
@@ -141,16 +144,27 @@ int QVSymbolGetName(QVSymbolHandle symbol, const char** out, int* success) {
 }
 
 int QVSymbolListArguments(QVSymbolHandle symbol, uint32_t* out_size, const char*** out_str_array) {
-  return ZBSymbolListInputNames(symbol, Symbol::kReadOnlyInputs, out_size, out_str_array);
+  return Guard([&] {
+    QVAPIThreadLocalEntry::Get<QVSymbolListArguments>()->ReturnTexts(
+        Deref<Symbol>(symbol, "symbol").ListInputNames(Symbol::kReadOnlyInputs), out_size,
+        out_str_array);
+  });
 }
 
 int QVSymbolListAuxiliaryStates(QVSymbolHandle symbol, uint32_t* out_size,
                                 const char*** out_str_array) {
-  return ZBSymbolListInputNames(symbol, Symbol::kMutatedInputs, out_size, out_str_array);
+  return Guard([&] {
+    QVAPIThreadLocalEntry::Get<QVSymbolListAuxiliaryStates>()->ReturnTexts(
+        Deref<Symbol>(symbol, "symbol").ListInputNames(Symbol::kMutatedInputs), out_size,
+        out_str_array);
+  });
 }
 
 int QVSymbolListOutputs(QVSymbolHandle symbol, uint32_t* out_size, const char*** out_str_array) {
-  return ZBSymbolListOutputNames(symbol, out_size, out_str_array);
+  return Guard([&] {
+    QVAPIThreadLocalEntry::Get<QVSymbolListOutputs>()->ReturnTexts(
+        Deref<Symbol>(symbol, "symbol").ListOutputNames(), out_size, out_str_array);
+  });
 }
 
 // Attributes.
@@ -169,7 +183,7 @@ int QVSymbolGetAttr(QVSymbolHandle symbol, const char* key, const char** out, in
     CHECK_NOTNULL(out);
     CHECK_NOTNULL(success);
     const Symbol& s = Deref<Symbol>(symbol, "symbol");
-    std::string& value = QVAPIThreadLocalEntry::Get()->result_string;
+    std::string& value = QVAPIThreadLocalEntry::Get<QVSymbolGetAttr>()->result_string;
     const bool is_hidden =
         std::find(std::begin(kHiddenKeys), std::end(kHiddenKeys), key) != std::end(kHiddenKeys);
     const bool found = s.GetAttr(key, &value) || (is_hidden && s.GetAttr(HiddenAttr(key), &value));
@@ -198,7 +212,7 @@ int QVSymbolListAttr(QVSymbolHandle symbol, uint32_t* out_size, const char*** ou
     for (const auto& [node, key, value] : Deref<Symbol>(symbol, "symbol").ListAttrsRecursive()) {
       ListAttr(node + "$", key, value, &texts);
     }
-    QVAPIThreadLocalEntry::Get()->ReturnTexts(std::move(texts), out_size, out);
+    QVAPIThreadLocalEntry::Get<QVSymbolListAttr>()->ReturnTexts(texts, out_size, out);
     *out_size /= 2;
   });
 }
@@ -210,7 +224,7 @@ int QVSymbolListAttrShallow(QVSymbolHandle symbol, uint32_t* out_size, const cha
          Deref<Symbol>(symbol, "symbol").ListAttrs(Symbol::kShallowAttrs)) {
       ListAttr("", key, value, &texts);
     }
-    QVAPIThreadLocalEntry::Get()->ReturnTexts(std::move(texts), out_size, out);
+    QVAPIThreadLocalEntry::Get<QVSymbolListAttrShallow>()->ReturnTexts(texts, out_size, out);
     *out_size /= 2;
   });
 }
@@ -282,10 +296,24 @@ std::vector<T> KnownInputs(const zorbel::Graph& graph, const char* source, uint3
     candidates += "\t[" + std::to_string(i) + "]" + name + "\n";
   }
   for (const auto& [name, value] : known) {
-    CHECK(names.count(name)) << source << " Keyword argument name " << name << " not found."
+    CHECK(names.count(name)) << source << "Keyword argument name " << name << " not found."
                              << candidates;
   }
   return values;
+}
+
+/*! \brief Infers all shapes. Returns whether every one is known. */
+bool InferShapes(QVSymbolHandle sym, uint32_t num_args, const char* const* keys,
+                 const uint32_t* arg_ind_ptr, const uint32_t* arg_shape_data,
+                 QVAPIThreadLocalEntry* entry) {
+  zorbel::Graph graph = Symbol2Graph(Deref<Symbol>(sym, "sym"));
+  if (num_args != 0) CHECK_NOTNULL(arg_ind_ptr);
+  const auto shape = [&](uint32_t i) { return ShapeAt(i, arg_ind_ptr, arg_shape_data); };
+  Shapes known = KnownInputs(graph, "InferShape", num_args, keys, TShape(), shape);
+  graph = zorbel::pass::InferShape(std::move(graph), std::move(known), "__shape__");
+  SplitByRole(graph, graph.GetAttr<Shapes>("shape"), &entry->arguments.shapes,
+              &entry->outputs.shapes, &entry->auxiliary_states.shapes);
+  return graph.GetAttr<size_t>("shape_num_unknown_nodes") == 0;
 }
 
 }  // namespace
@@ -298,19 +326,12 @@ int QVSymbolInferShape(QVSymbolHandle sym, uint32_t num_args, const char* const*
                        uint32_t* aux_shape_size, const uint32_t** aux_shape_ndim,
                        const uint32_t*** aux_shape_data, int* complete) {
   return Guard([&] {
-    zorbel::Graph graph = Symbol2Graph(Deref<Symbol>(sym, "sym"));
-    if (num_args != 0) CHECK_NOTNULL(arg_ind_ptr);
-    const auto shape = [&](uint32_t i) { return ShapeAt(i, arg_ind_ptr, arg_shape_data); };
-    Shapes known = KnownInputs(graph, "InferShape", num_args, keys, TShape(), shape);
-    graph = zorbel::pass::InferShape(std::move(graph), std::move(known), "__shape__");
-
-    QVAPIThreadLocalEntry* entry = QVAPIThreadLocalEntry::Get();
-    SplitByRole(graph, graph.GetAttr<Shapes>("shape"), &entry->arguments.shapes,
-                &entry->outputs.shapes, &entry->auxiliary_states.shapes);
+    auto* entry = QVAPIThreadLocalEntry::Get<QVSymbolInferShape>();
+    const bool all_known = InferShapes(sym, num_args, keys, arg_ind_ptr, arg_shape_data, entry);
     entry->arguments.ReturnShapes(in_shape_size, in_shape_ndim, in_shape_data);
     entry->outputs.ReturnShapes(out_shape_size, out_shape_ndim, out_shape_data);
     entry->auxiliary_states.ReturnShapes(aux_shape_size, aux_shape_ndim, aux_shape_data);
-    *CHECK_NOTNULL(complete) = graph.GetAttr<size_t>("shape_num_unknown_nodes") == 0 ? 1 : 0;
+    *CHECK_NOTNULL(complete) = all_known ? 1 : 0;
   });
 }
 
@@ -321,12 +342,14 @@ int QVSymbolInferShapePartial(QVSymbolHandle sym, uint32_t num_args, const char*
                               const uint32_t** out_shape_ndim, const uint32_t*** out_shape_data,
                               uint32_t* aux_shape_size, const uint32_t** aux_shape_ndim,
                               const uint32_t*** aux_shape_data, int* complete) {
-  const int status =
-      QVSymbolInferShape(sym, num_args, keys, arg_ind_ptr, arg_shape_data, in_shape_size,
-                         in_shape_ndim, in_shape_data, out_shape_size, out_shape_ndim,
-                         out_shape_data, aux_shape_size, aux_shape_ndim, aux_shape_data, complete);
-  if (complete != nullptr) *complete = 1;
-  return status;
+  return Guard([&] {
+    *CHECK_NOTNULL(complete) = 1;
+    auto* entry = QVAPIThreadLocalEntry::Get<QVSymbolInferShapePartial>();
+    InferShapes(sym, num_args, keys, arg_ind_ptr, arg_shape_data, entry);
+    entry->arguments.ReturnShapes(in_shape_size, in_shape_ndim, in_shape_data);
+    entry->outputs.ReturnShapes(out_shape_size, out_shape_ndim, out_shape_data);
+    entry->auxiliary_states.ReturnShapes(aux_shape_size, aux_shape_ndim, aux_shape_data);
+  });
 }
 
 int QVSymbolInferType(QVSymbolHandle sym, uint32_t num_args, const char* const* keys,
@@ -340,7 +363,7 @@ int QVSymbolInferType(QVSymbolHandle sym, uint32_t num_args, const char* const* 
     std::vector<int> known = KnownInputs(graph, "InferType", num_args, keys, -1, type);
     graph = zorbel::pass::InferType(std::move(graph), std::move(known), "__dtype__");
 
-    QVAPIThreadLocalEntry* entry = QVAPIThreadLocalEntry::Get();
+    auto* entry = QVAPIThreadLocalEntry::Get<QVSymbolInferType>();
     SplitByRole(graph, graph.GetAttr<std::vector<int>>("dtype"), &entry->arguments.types,
                 &entry->outputs.types, &entry->auxiliary_states.types);
     entry->arguments.ReturnTypes(in_type_size, in_type_data);

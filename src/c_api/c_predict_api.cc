@@ -101,7 +101,7 @@ std::vector<NDArray> MakeArrays(const std::vector<std::string>& names, const Sha
     }
     const auto& [name, from] = *param;
     CHECK(!from.is_none()) << "the parameter " << name << " has no values";
-    CHECK(from.shape() == to.shape()) << "operands shape mismatch from.shape = " << from.shape()
+    CHECK(from.shape() == to.shape()) << "operands shape mismatchfrom.shape = " << from.shape()
                                       << " to.shape=" << to.shape() << " for " << name;
     CopyFromTo(from, &to);
   }
@@ -126,13 +126,13 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
                            const char* const* output_keys, QVPredictorHandle* out_predictor) {
   return Guard([&] {
     CHECK_NOTNULL(out_predictor);
-    const Symbol network = LoadSymbol(CHECK_NOTNULL(symbol_json));
-    const Symbol symbol = SelectOutputs(network, output_count, output_keys);
+    const Symbol symbol =
+        SelectOutputs(LoadSymbol(CHECK_NOTNULL(symbol_json)), output_count, output_keys);
 
     std::vector<NDArray> data;
     std::vector<std::string> names;
     LoadArrays(param_bytes, param_size, &data, &names);
-    CHECK_EQ(names.size(), data.size()) << "Invalid param file format";
+    CHECK_EQ(names.size(), data.size()) << "Invalid param file format: its arrays have no names";
     std::unordered_map<std::string, NDArray> params;
     for (size_t i = 0; i < names.size(); ++i) params[names[i]] = data[i];
 
@@ -141,19 +141,14 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
       CHECK_NOTNULL(input_keys);
       CHECK_NOTNULL(input_shape_offsets);
     }
-    // Those that only other outputs need are no mistake.
-    const std::vector<std::string> inputs = network.ListInputNames(Symbol::kAllInputs);
     for (uint32_t i = 0; i < input_count; ++i) {
-      const std::string name = CHECK_NOTNULL(input_keys[i]);
-      CHECK(std::count(inputs.begin(), inputs.end(), name))
-          << "the network has no input \"" << name << '"';
-      known_shapes[name] = ShapeAt(i, input_shape_offsets, input_shape_dims);
+      known_shapes[CHECK_NOTNULL(input_keys[i])] =
+          ShapeAt(i, input_shape_offsets, input_shape_dims);
     }
     CheckParameters(symbol, params, known_shapes);
+    const std::vector<std::string> inputs = symbol.ListInputNames(Symbol::kAllInputs);
     Shapes input_shapes;
-    for (const std::string& name : symbol.ListInputNames(Symbol::kAllInputs)) {
-      input_shapes.push_back(known_shapes[name]);
-    }
+    for (const std::string& name : inputs) input_shapes.push_back(known_shapes[name]);
     const zorbel::Graph graph =
         zorbel::pass::InferShape(Symbol2Graph(symbol), std::move(input_shapes), "__shape__");
     Shapes arg_shapes, out_shapes, aux_shapes;
@@ -163,15 +158,27 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
     for (size_t i = 0; i < arg_names.size() && unknown.empty(); ++i) {
       if (op::shape_is_none(arg_shapes[i])) unknown = " of \"" + arg_names[i] + '"';
     }
+    // Programs give the shape of a label to networks that have none, so this alone is no mistake.
+    for (const auto& [name, shape] : known_shapes) {
+      if (!std::count(inputs.begin(), inputs.end(), name)) {
+        unknown += ", and there is no input \"" + name + '"';
+      }
+    }
     CHECK_EQ(graph.GetAttr<size_t>("shape_num_unknown_nodes"), 0U)
         << "The shape information of is not enough to get the shapes" << unknown;
 
     const Context ctx = MakeContext(device_type, device_id);
-    const std::vector<NDArray> args = MakeArrays(arg_names, arg_shapes, ctx, "arg:", params);
+    std::vector<NDArray> args = MakeArrays(arg_names, arg_shapes, ctx, "arg:", params);
     const std::vector<NDArray> states =
         MakeArrays(symbol.ListInputNames(Symbol::kMutatedInputs), aux_shapes, ctx, "aux:", params);
     auto predictor = std::make_unique<QVAPIPredictor>();
-    for (size_t i = 0; i < args.size(); ++i) predictor->arguments[arg_names[i]] = args[i];
+    for (size_t i = 0; i < args.size(); ++i) {
+      // Variables of one name are one input, as when networks that each have their "data" are
+      // joined.
+      NDArray& argument = predictor->arguments[arg_names[i]];
+      if (argument.shape() != args[i].shape()) argument = args[i];
+      args[i] = argument;
+    }
     predictor->executor.reset(Executor::Bind(symbol, ctx, {}, args,
                                              std::vector<NDArray>(args.size()),
                                              Requests(args.size(), kNullOp), states));

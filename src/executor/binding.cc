@@ -436,7 +436,8 @@ void GraphExecutor::ListVariables(uint32_t nid) {
     const auto lies_there = [var](const NDArray& input) { return input.var() == var; };
     if (exec.req[i] != kWriteInplace &&
         std::any_of(exec.in_array.begin(), exec.in_array.end(), lies_there)) {
-      LOG(FATAL) << "var duplication happens for op " << node.attrs.name;
+      LOG(FATAL) << "var duplication happens for op " << node.attrs.name
+                 << ", which would write a gradient into an array that it reads";
     }
     write.push_back(var);
     if (exec.req[i] == kAddTo) read.push_back(var);

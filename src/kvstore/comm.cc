@@ -31,7 +31,7 @@ NDArray Comm::Reduce(int key, const std::vector<NDArray>& src, int priority) {
   const auto known = entries_.find(key);
   const TShape shape = known != entries_.end() ? known->second.shape : src[0].shape();
   for (const NDArray& from : src) {
-    CHECK(from.shape() == shape) << "operands shape mismatch from.shape = " << from.shape()
+    CHECK(from.shape() == shape) << "operands shape mismatchfrom.shape = " << from.shape()
                                  << " to.shape=" << shape << " for key " << key;
   }
   CHECK(shape.ndim() != 0) << "source operands have zero dimension shape";

@@ -141,7 +141,7 @@ void CopyFromTo(const NDArray& from, NDArray* to, int priority) {
   CHECK(!to->is_none()) << "the target of a copy is not initialized";
   if (from.var() == to->var() && from.offset() == to->offset()) return;
   CHECK(from.shape() == to->shape())
-      << "operands shape mismatch from.shape = " << from.shape() << " to.shape=" << to->shape();
+      << "operands shape mismatchfrom.shape = " << from.shape() << " to.shape=" << to->shape();
   CHECK(from.shape().ndim() != 0) << "source operands have zero dimension shape";
   CheckOnCPU(from);
   CheckOnCPU(*to);

@@ -109,7 +109,7 @@ TEST_P(KVStores, SumInAnElementTypeThatHoldsTheValues) {
 
 TEST_P(KVStores, KeepTheirValueWhenTheyRefuseAPush) {
   EXPECT_OK(store_.Push(0, {one_, two_}));
-  EXPECT_FAILS(store_.Push(0, {four_, Array({2}, {1, 2})}), "operands shape mismatch");
+  EXPECT_FAILS(store_.Push(0, {four_, Array({2}, {1, 2})}), "operands shape mismatchfrom.shape = ");
   EXPECT_FAILS(store_.Push(0, {four_, Blank(1, 2, 0)}), "GPU is not enabled");
   EXPECT_FAILS(store_.Push(0, {Blank(1, 2, 0)}), "GPU is not enabled");
   EXPECT_FAILS(store_.Push(0, {Array()}), "not initialized");

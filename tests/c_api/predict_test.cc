@@ -62,9 +62,16 @@ TEST(Predictor, RunsANetwork) {
   Network net;
   EXPECT_THAT(net.Predict(), ElementsAre(12, 21));
   net.outputs = {"turn"};
-  net.inputs = {"x", "sum_total"};  // the second is for another output
+  net.inputs = {"x", "softmax_label"};  // programs pass the shape of a label to all networks
   net.offsets = {0, 1, 1};
   EXPECT_THAT(net.Predict(), ElementsAre(2, 1));
+}
+
+TEST(Predictor, FillsEveryVariableThatHasTheNameOfAnInput) {
+  Network net;
+  const Symbol turn = Symbol::Make("_test_reverse", "turn", {Symbol::Variable("x")});
+  net.json = Json(Symbol::Make("_plus", "sum", {Symbol::Variable("x"), turn}));
+  EXPECT_THAT(net.Predict(), ElementsAre(3, 3));
 }
 
 TEST(Predictor, GivesFloatsWhateverTypeTheNetworkEndsIn) {
@@ -129,16 +136,17 @@ TEST(Predictor, RefusesWhatDoesNotFit) {
       {[](Network* net) {
          net->params = Saved({Array({2}, {1, 2})}, {});
        },
-       "Invalid param file format"},
+       "Invalid param file format: its arrays have no names"},
       {[](Network* net) {
          net->params = Saved({Array({3}, {1, 2, 3})}, {"aux:sum_total"});
        },
-       "operands shape mismatch from.shape = (3,) to.shape=(2,) for aux:sum_total"},
+       "operands shape mismatchfrom.shape = (3,) to.shape=(2,) for aux:sum_total"},
       {[](Network* net) {
          net->params = Saved({Array({2}, {1, 2})}, {"sum_total"});
        },
        "the parameters lack \"aux:sum_total\""},
-      {[](Network* net) { net->inputs = {"y"}; }, "the network has no input \"y\""},
+      {[](Network* net) { net->inputs = {"y"}; },
+       "get the shapes of \"x\", and there is no input \"y\""},
       {[](Network* net) { net->inputs = {}; },
        "The shape information of is not enough to get the shapes of \"x\""},
       {[](Network* net) {

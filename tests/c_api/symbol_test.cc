@@ -221,7 +221,7 @@ TEST(SymbolFunctions, InferShapes) {
   EXPECT_FAILS(InferredShapes(net, {}, {{2}, {2}}).status,
                "num_args <= read_only_args.size() (2 vs. 1)");
   EXPECT_FAILS(InferredShapes(net, {"dada"}, {{2}}).status,
-               "InferShape Keyword argument name dada not found.\nCandidate "
+               "InferShapeKeyword argument name dada not found.\nCandidate "
                "arguments:\n\t[0]data\n\t[1]sum_total\n");
   uint32_t size;
   const uint32_t offsets[] = {2, 0}, dims[] = {2, 3}, *ndims, **data;

@@ -337,7 +337,8 @@ TEST(GraphExecutor, RefusesArraysThatDoNotFit) {
        },
        "Gradient array is in cpu(1) while binding with ctx=cpu(0)."},
       {[](Arrays* a) { a->grads[1] = a->args[1]; },
-       "var duplication happens for op scale_backward"},
+       "var duplication happens for op scale_backward, which would write a gradient into an array "
+       "that it reads"},
   };
   for (const auto& c : cases) {
     Arrays arrays = {{MakeArray(shape, {1}), MakeArray(one, {1})},

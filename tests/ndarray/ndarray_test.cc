@@ -44,7 +44,7 @@ TEST(NDArray, ConvertsElementsWhenItIsCopied) {
   EXPECT_THAT(Read<int32_t>(target), ElementsAre(0, 1, 2, 3));
   NDArray other({4}, Context());
   EXPECT_ERROR(CopyFromTo(source, &other),
-               "operands shape mismatch from.shape = (2,2) to.shape=(4,)");
+               "operands shape mismatchfrom.shape = (2,2) to.shape=(4,)");
 }
 
 TEST(NDArray, CopiesBetweenOverlappingPartsOfItself) {

@@ -60,7 +60,8 @@ TEST(LayerBridge, AnswersForANode) {
   EXPECT_THAT(in, ElementsAre(TShape{4, 5}, TShape{1}, TShape{1}));
   in.pop_back();
   EXPECT_ERROR(infer_shape(node->attrs, &in, &out),
-               "op=TestScale, inputs.size=3, iattr.size=2, arg.size=2");
+               "op=TestScale, inputs.size=3, iattr.size=2, arg.size=2: QVSymbolCompose has not "
+               "connected the inputs");
 }
 
 TEST(LayerBridge, MakesTheGradientNode) {

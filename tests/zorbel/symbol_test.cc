@@ -107,17 +107,17 @@ TEST_F(SymbolTest, SurvivesAFailedComposition) {
       {&fresh,
        {&x},
        {{"wieght", &y}},
-       "Symbol.Compose Keyword argument name wieght not found.\nCandidate "
+       "Symbol.ComposeKeyword argument name wieght not found.\nCandidate "
        "arguments:\n\t[0]weight\n\t[1]bias\n"},
       {&fresh,
        {&x},
        {{"data", &y}},
-       "Symbol.Compose Keyword argument name data not found.\nCandidate "
+       "Symbol.ComposeKeyword argument name data not found.\nCandidate "
        "arguments:\n\t[0]weight\n\t[1]bias\n"},
       {&fresh,
        {&x, &x, &x},
        {{"data", &y}},
-       "Symbol.Compose Keyword argument name data not found.\nCandidate arguments:\n"},
+       "Symbol.ComposeKeyword argument name data not found.\nCandidate arguments:\n"},
       {&fresh, {&x, &two}, {}, "Argument 1 is a tuple, single value is required"},
       {&fresh, {}, {{"data", &two}}, "Keyword Argument data is a tuple, single value is required"},
       {&fresh, {&x, &fresh}, {}, "A symbol cannot be an input of itself"},
@@ -129,7 +129,7 @@ TEST_F(SymbolTest, SurvivesAFailedComposition) {
       {&composed,
        {},
        {{"z", &y}},
-       "Symbol.Compose Keyword argument name z not found.\nCandidate "
+       "Symbol.ComposeKeyword argument name z not found.\nCandidate "
        "arguments:\n\t[0]x\n\t[1]old_weight\n\t[2]old_bias\n"},
       {&composed, {}, {{"x", &composed}}, "A symbol cannot be an input of itself"},
       {&deep, {}, {{"x", &deep}}, "A symbol cannot be an input of itself"},

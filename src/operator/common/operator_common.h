@@ -61,6 +61,9 @@ struct InferTypeError : public kestro::Error {
   InferTypeError(const std::string& message, int index) : Error(message), index(index) {}
 };
 
+/*! \brief Why an operator meets too few inputs, to stand behind other words. */
+inline constexpr char kNotComposed[] = ": QVSymbolCompose has not connected the inputs";
+
 /*! \brief Whether any part of the shape is unknown. */
 bool shape_is_none(const TShape& shape);
 inline bool type_is_none(int type) { return type == -1; }
@@ -84,7 +87,8 @@ bool SameType(const zorbel::NodeAttrs& attrs, Types* in, Types* out);
 /*! \brief "FInferShape" of operators whose inputs and outputs have one shape. */
 template <int n_in, int n_out>
 bool ElemwiseShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out_attrs) {
-  CHECK_EQ(in_attrs->size(), static_cast<size_t>(n_in)) << " in operator " << attrs.name;
+  CHECK_EQ(in_attrs->size(), static_cast<size_t>(n_in))
+      << " in operator " << attrs.name << kNotComposed;
   CHECK_EQ(out_attrs->size(), static_cast<size_t>(n_out)) << " in operator " << attrs.name;
   return SameShape(attrs, in_attrs, out_attrs);
 }
@@ -92,7 +96,8 @@ bool ElemwiseShape(const zorbel::NodeAttrs& attrs, Shapes* in_attrs, Shapes* out
 /*! \brief "FInferType" of operators whose inputs and outputs have one element type. */
 template <int n_in, int n_out>
 bool ElemwiseType(const zorbel::NodeAttrs& attrs, Types* in_attrs, Types* out_attrs) {
-  CHECK_EQ(in_attrs->size(), static_cast<size_t>(n_in)) << " in operator " << attrs.name;
+  CHECK_EQ(in_attrs->size(), static_cast<size_t>(n_in))
+      << " in operator " << attrs.name << kNotComposed;
   CHECK_EQ(out_attrs->size(), static_cast<size_t>(n_out)) << " in operator " << attrs.name;
   return SameType(attrs, in_attrs, out_attrs);
 }

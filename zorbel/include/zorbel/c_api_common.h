@@ -25,8 +25,10 @@
 #include <kestro/logging.h>
 #include <kestro/parameter.h>
 #include <kestro/registry.h>
+#include <kestro/thread_local.h>
 
 #include <cstdint>
+#include <iterator>
 #include <string>
 #include <utility>
 #include <vector>
@@ -86,15 +88,13 @@ void ReturnRegistry(uint32_t* out_size, void*** out_array) {
 }
 
 /*!
- * \brief The texts and lists that one interface has handed out to one thread, which reads them
- *  without freeing them. They last until the next of their kind.
- *
- * An interface derives its own type, of which each thread has an instance in a ThreadLocalStore.
+ * \brief A text or lists that an interface has handed out to one thread, which reads them without
+ *  freeing them.
  */
 struct ReturnEntry {
+  /*! \brief A text, or those of a list one after the other. */
   std::string result_string;
-  std::vector<std::string> result_strings;
-  /*! \brief Points into `result_strings`, or to texts that live as long as the process. */
+  /*! \brief Points into `result_string`, or to texts that live as long as the process. */
   std::vector<const char*> result_cstrings;
   std::vector<void*> result_handles;
 
@@ -103,7 +103,8 @@ struct ReturnEntry {
     return result_string.c_str();
   }
 
-  void ReturnTexts(std::vector<std::string> texts, uint32_t* out_size, const char*** out_array);
+  void ReturnTexts(const std::vector<std::string>& texts, uint32_t* out_size,
+                   const char*** out_array);
 
   /*! \brief Hands out objects, each behind a new handle that the caller will free. */
   template <typename T>
@@ -131,6 +132,29 @@ struct ReturnEntry {
   void ReturnArguments(const std::vector<kestro::ParamFieldInfo>& arguments, uint32_t* num_args,
                        const char*** arg_names, const char*** arg_type_infos,
                        const char*** arg_descriptions);
+};
+
+/*! \brief The entries of each thread. An interface derives its own type of entry from this. */
+template <typename Entry>
+struct ThreadEntries {
+  /*! \brief The entry of the latest text, which can be large, and of what functions work with. */
+  static Entry* Get() { return kestro::ThreadLocalStore<Entry>::Get(); }
+
+  /*!
+   * \brief The entry for the next list, or short text, of an exported function.
+   *
+   * Each function has entries of its own, so that a list lasts while other functions are called. It
+   * takes them in turn, so that two of its lists can be compared.
+   */
+  template <auto function>
+  static Entry* Get() {
+    struct Lists {
+      Entry entries[16];
+      size_t count = 0;
+    };
+    Lists* const lists = kestro::ThreadLocalStore<Lists>::Get();
+    return &lists->entries[lists->count++ % std::size(lists->entries)];
+  }
 };
 
 }  // namespace zorbel

@@ -1,5 +1,4 @@
 #include <kestro/json.h>
-#include <kestro/thread_local.h>
 #include <zorbel/c_api.h>
 #include <zorbel/c_api_common.h>
 #include <zorbel/graph.h>
@@ -19,11 +18,7 @@ using namespace zorbel;
 
 namespace {
 
-struct ZBAPIThreadLocalEntry : ReturnEntry {
-  static ZBAPIThreadLocalEntry* Get() {
-    return kestro::ThreadLocalStore<ZBAPIThreadLocalEntry>::Get();
-  }
-};
+struct ZBAPIThreadLocalEntry : ReturnEntry, ThreadEntries<ZBAPIThreadLocalEntry> {};
 
 /*! \brief The symbols of a list, which may be null if it is empty. */
 std::vector<const Symbol*> SymbolList(uint32_t count, const ZBSymbolHandle* symbols,
@@ -49,8 +44,8 @@ int ZBListUniqueOps(uint32_t* out_size, ZBOpHandle** out_array) {
 
 int ZBListAllOpNames(uint32_t* out_size, const char*** out_array) {
   return Guard([&] {
-    ZBAPIThreadLocalEntry::Get()->ReturnTexts(kestro::Registry<Op>::Get()->ListNamesAndAliases(),
-                                              out_size, out_array);
+    ZBAPIThreadLocalEntry::Get<ZBListAllOpNames>()->ReturnTexts(
+        kestro::Registry<Op>::Get()->ListNamesAndAliases(), out_size, out_array);
   });
 }
 
@@ -58,8 +53,9 @@ int ZBGetOpInfo(ZBOpHandle op, const char** name, const char** description, uint
                 const char*** arg_names, const char*** arg_type_infos,
                 const char*** arg_descriptions, const char** return_type) {
   return Guard([&] {
-    ZBAPIThreadLocalEntry::Get()->ReturnInfo(Deref<const Op>(op, "op"), name, description, num_args,
-                                             arg_names, arg_type_infos, arg_descriptions);
+    ZBAPIThreadLocalEntry::Get<ZBGetOpInfo>()->ReturnInfo(Deref<const Op>(op, "op"), name,
+                                                          description, num_args, arg_names,
+                                                          arg_type_infos, arg_descriptions);
     if (return_type != nullptr) *return_type = nullptr;
   });
 }
@@ -117,7 +113,7 @@ int ZBSymbolPrint(ZBSymbolHandle symbol, const char** out) {
 int ZBSymbolGetAttr(ZBSymbolHandle symbol, const char* key, const char** out, int* success) {
   return Guard([&] {
     CHECK_NOTNULL(out);
-    std::string* value = &ZBAPIThreadLocalEntry::Get()->result_string;
+    std::string* value = &ZBAPIThreadLocalEntry::Get<ZBSymbolGetAttr>()->result_string;
     *CHECK_NOTNULL(success) = Deref<Symbol>(symbol, "symbol").GetAttr(CHECK_NOTNULL(key), value);
     *out = *success ? value->c_str() : nullptr;
   });
@@ -137,7 +133,7 @@ int ZBSymbolListAttrs(ZBSymbolHandle symbol, int option, uint32_t* out_size,
       texts.push_back(key);
       texts.push_back(value);
     }
-    ZBAPIThreadLocalEntry::Get()->ReturnTexts(std::move(texts), out_size, out_array);
+    ZBAPIThreadLocalEntry::Get<ZBSymbolListAttrs>()->ReturnTexts(texts, out_size, out_array);
     *out_size /= 2;
   });
 }
@@ -150,14 +146,15 @@ int ZBSymbolListInputVariables(ZBSymbolHandle symbol, int option, uint32_t* out_
          Deref<Symbol>(symbol, "symbol").ListInputs(static_cast<Symbol::ListInputOption>(option))) {
       variables.push_back({{{node}}});
     }
-    ZBAPIThreadLocalEntry::Get()->ReturnObjects(std::move(variables), out_size, out_array);
+    ZBAPIThreadLocalEntry::Get<ZBSymbolListInputVariables>()->ReturnObjects(std::move(variables),
+                                                                            out_size, out_array);
   });
 }
 
 int ZBSymbolListInputNames(ZBSymbolHandle symbol, int option, uint32_t* out_size,
                            const char*** out_array) {
   return Guard([&] {
-    ZBAPIThreadLocalEntry::Get()->ReturnTexts(
+    ZBAPIThreadLocalEntry::Get<ZBSymbolListInputNames>()->ReturnTexts(
         Deref<Symbol>(symbol, "symbol")
             .ListInputNames(static_cast<Symbol::ListInputOption>(option)),
         out_size, out_array);
@@ -166,8 +163,8 @@ int ZBSymbolListInputNames(ZBSymbolHandle symbol, int option, uint32_t* out_size
 
 int ZBSymbolListOutputNames(ZBSymbolHandle symbol, uint32_t* out_size, const char*** out_array) {
   return Guard([&] {
-    ZBAPIThreadLocalEntry::Get()->ReturnTexts(Deref<Symbol>(symbol, "symbol").ListOutputNames(),
-                                              out_size, out_array);
+    ZBAPIThreadLocalEntry::Get<ZBSymbolListOutputNames>()->ReturnTexts(
+        Deref<Symbol>(symbol, "symbol").ListOutputNames(), out_size, out_array);
   });
 }
 

@@ -50,11 +50,16 @@ std::vector<std::pair<std::string, std::string>> TextPairs(uint32_t count, const
   return pairs;
 }
 
-void ReturnEntry::ReturnTexts(std::vector<std::string> texts, uint32_t* out_size,
+void ReturnEntry::ReturnTexts(const std::vector<std::string>& texts, uint32_t* out_size,
                               const char*** out_array) {
-  result_strings = std::move(texts);
+  result_string.clear();
+  for (const std::string& text : texts) result_string.append(text.c_str(), text.size() + 1);
   result_cstrings.clear();
-  for (const std::string& text : result_strings) result_cstrings.push_back(text.c_str());
+  const char* next = result_string.data();
+  for (const std::string& text : texts) {
+    result_cstrings.push_back(next);
+    next += text.size() + 1;
+  }
   *CHECK_NOTNULL(out_size) = static_cast<uint32_t>(result_cstrings.size());
   *CHECK_NOTNULL(out_array) = result_cstrings.empty() ? nullptr : result_cstrings.data();
 }

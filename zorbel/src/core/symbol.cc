@@ -59,7 +59,7 @@ void KeywordArgumentMismatch(const char* source, const Kwargs& kwargs,
     for (size_t i = 0; i < candidates.size(); ++i) {
       message += "\t[" + std::to_string(i) + "]" + candidates[i] + "\n";
     }
-    LOG(FATAL) << source << " Keyword argument name " << keyword << " not found." << message;
+    LOG(FATAL) << source << "Keyword argument name " << keyword << " not found." << message;
   }
 }
 
