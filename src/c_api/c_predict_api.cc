@@ -134,7 +134,10 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
     LoadArrays(param_bytes, param_size, &data, &names);
     CHECK_EQ(names.size(), data.size()) << "Invalid param file format: its arrays have no names";
     std::unordered_map<std::string, NDArray> params;
-    for (size_t i = 0; i < names.size(); ++i) params[names[i]] = data[i];
+    for (size_t i = 0; i < names.size(); ++i) {
+      if (params.insert_or_assign(names[i], data[i]).second) continue;
+      LOG(WARNING) << "Of several parameters \"" << names[i] << "\", a predictor takes the last";
+    }
 
     std::unordered_map<std::string, TShape> known_shapes;
     if (input_count != 0) {
