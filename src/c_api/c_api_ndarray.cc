@@ -166,6 +166,7 @@ int QVNDArraySaveRawBytes(QVNDArrayHandle array, size_t* out_size, const char** 
     const NDArray& a = Deref<NDArray>(array, "array");
     CHECK_NOTNULL(out_size);
     CHECK_NOTNULL(out_buf);
+    a.WaitToSave();  // A failed call leaves the text that was handed out before.
     std::string& bytes = QVAPIThreadLocalEntry::Get()->result_string;
     bytes.clear();
     kestro::MemoryStringStream stream(&bytes);

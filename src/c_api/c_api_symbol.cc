@@ -14,6 +14,7 @@
 
 #include "c_api/c_api_common.h"
 #include "operator/common/hidden_keys.h"
+#include "operator/common/operator_common.h"
 #include "zorbel/bridge.h"
 
 using namespace quorvel;
@@ -295,6 +296,7 @@ std::vector<T> KnownInputs(const zorbel::Graph& graph, const char* source, uint3
     names.insert(name);
     candidates += "\t[" + std::to_string(i) + "]" + name + "\n";
   }
+  if (inputs.empty()) candidates += std::string("\tnone") + op::kNotComposed + "\n";
   for (const auto& [name, value] : known) {
     CHECK(names.count(name)) << source << "Keyword argument name " << name << " not found."
                              << candidates;

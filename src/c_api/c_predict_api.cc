@@ -134,7 +134,10 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
     LoadArrays(param_bytes, param_size, &data, &names);
     CHECK_EQ(names.size(), data.size()) << "Invalid param file format: its arrays have no names";
     std::unordered_map<std::string, NDArray> params;
-    for (size_t i = 0; i < names.size(); ++i) params[names[i]] = data[i];
+    for (size_t i = 0; i < names.size(); ++i) {
+      if (params.insert_or_assign(names[i], data[i]).second) continue;
+      LOG(WARNING) << "Of several parameters \"" << names[i] << "\", a predictor takes the last";
+    }
 
     std::unordered_map<std::string, TShape> known_shapes;
     if (input_count != 0) {
@@ -159,10 +162,9 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
       if (op::shape_is_none(arg_shapes[i])) unknown = " of \"" + arg_names[i] + '"';
     }
     // Programs give the shape of a label to networks that have none, so this alone is no mistake.
-    for (const auto& [name, shape] : known_shapes) {
-      if (!std::count(inputs.begin(), inputs.end(), name)) {
-        unknown += ", and there is no input \"" + name + '"';
-      }
+    for (uint32_t i = 0; i < input_count; ++i) {
+      if (std::count(inputs.begin(), inputs.end(), input_keys[i])) continue;
+      unknown += std::string(", and there is no input \"") + input_keys[i] + '"';
     }
     CHECK_EQ(graph.GetAttr<size_t>("shape_num_unknown_nodes"), 0U)
         << "The shape information of is not enough to get the shapes" << unknown;

@@ -178,6 +178,10 @@ TEST(ArrayFunctions, SaveAndLoadOneArrayAsBytes) {
   QVNDArrayHandle out = nullptr;
   EXPECT_OK(QVNDArraySaveRawBytes(x, &size, &buf));
   const std::string bytes(buf, size);
+  size_t other_size;
+  const char* other;
+  EXPECT_FAILS(QVNDArraySaveRawBytes(Array({}, {1}), &other_size, &other), "without dimensions");
+  EXPECT_EQ(std::string(buf, size), bytes) << "a failed call has not handed out the next";
   EXPECT_OK(QVNDArrayLoadFromRawBytes(bytes.data(), size, &out));
   EXPECT_EQ(Array(out).values(), x.values());
   EXPECT_FAILS(QVNDArrayLoadFromRawBytes(bytes.data(), size - 1, &out), "the data ends after");

@@ -91,6 +91,16 @@ TEST(Predictor, StartsWithZerosForArgumentsWithoutParameter) {
               EndsWith("starts with zeros for what its parameters lack: \"arg:bias\"\n"));
 }
 
+TEST(Predictor, WarnsOfParametersThatShareAName) {
+  Network net;
+  net.params = Saved({Array({2}, {1, 2}), Array({2}, std::vector<double>{10, 20})},
+                     {"aux:sum_total", "aux:sum_total"});
+  testing::internal::CaptureStderr();
+  EXPECT_THAT(net.Predict(), ElementsAre(12, 21));
+  EXPECT_THAT(testing::internal::GetCapturedStderr(),
+              EndsWith("Of several parameters \"aux:sum_total\", a predictor takes the last\n"));
+}
+
 TEST(Predictor, RunsStepByStep) {
   QVPredictorHandle handle;
   ASSERT_EQ(Network().Create(&handle), 0);

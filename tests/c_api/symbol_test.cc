@@ -223,6 +223,10 @@ TEST(SymbolFunctions, InferShapes) {
   EXPECT_FAILS(InferredShapes(net, {"dada"}, {{2}}).status,
                "InferShapeKeyword argument name dada not found.\nCandidate "
                "arguments:\n\t[0]data\n\t[1]sum_total\n");
+  QVSymbolHandle open = nullptr;
+  EXPECT_OK(QVSymbolCreateAtomicSymbol(FindOperator("_test_reverse"), 0, nullptr, nullptr, &open));
+  EXPECT_FAILS(InferredShapes(Symbol(open), {"data"}, {{2}}).status,
+               "\tnone: QVSymbolCompose has not connected the inputs");
   uint32_t size;
   const uint32_t offsets[] = {2, 0}, dims[] = {2, 3}, *ndims, **data;
   int complete;

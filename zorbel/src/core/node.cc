@@ -46,7 +46,7 @@ std::vector<uint32_t> Node::mutated_inputs() const {
   for (uint32_t position : positions) {
     CHECK_LT(position, inputs.size())
         << "operator " << attrs.op->name << " writes to an input that node \"" << attrs.name
-        << "\" does not have";
+        << "\" does not have: Compose has not connected the inputs";
   }
   return positions;
 }
