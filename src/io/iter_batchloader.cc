@@ -42,7 +42,8 @@ bool BatchLoader::Next() {
   if (slot < size && param_.round_batch) {
     base_->BeforeFirst();
     for (; slot < size; ++slot) {
-      CHECK(AddInstance(slot)) << "number of input must be bigger than batch size";
+      CHECK(AddInstance(slot))
+          << "number of input must be bigger than batch size, unless round_batch is 0";
     }
     batch_.wrapped = true;
   }

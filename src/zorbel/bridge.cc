@@ -72,7 +72,8 @@ bool OpPropInferAttr(const NodeAttrs& attrs, std::vector<T>* iattr, std::vector<
   const ParsedOpProp& prop = Parsed(attrs);
   CHECK_EQ(prop.inputs.size(), iattr->size())
       << "op=" << attrs.op->name << ", inputs.size=" << prop.inputs.size()
-      << ", iattr.size=" << iattr->size() << ", arg.size=" << prop.arguments.size() << kNotComposed;
+      << ", iattr.size=" << iattr->size() << ", arg.size=" << prop.arguments.size()
+      << (iattr->size() < prop.inputs.size() ? kNotComposed : "");
   const auto aux_begin = iattr->begin() + prop.arguments.size();
   std::vector<T> in_attr(iattr->begin(), aux_begin), aux_attr(aux_begin, iattr->end());
   if (!((*prop.ptr).*infer)(&in_attr, oattr, &aux_attr)) return false;

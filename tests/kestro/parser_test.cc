@@ -2,6 +2,7 @@
 #include <kestro/parser_registry.h>
 
 #include <filesystem>
+#include <iomanip>
 #include <sstream>
 #include <string>
 
@@ -55,6 +56,16 @@ TEST(CSVParser, ReadsOneRowFromEachLine) {
     const std::string path = dir.Write("rows.csv", c.text);
     EXPECT_EQ(Rows(Parser<unsigned>::Create(path + c.args, 0, 1, "csv").get()), c.rows);
   }
+}
+
+TEST(CSVParser, ReadsWholeNumbersExactlyHoweverTheyAreWritten) {
+  const TempDir dir;
+  std::ostringstream text;
+  text << std::scientific << std::setprecision(18);
+  for (int i = 0; i < 20000; ++i) text << double(i) << ',';
+  const auto parser = Parser<unsigned>::Create(dir.Write("rows", text.str()), 0, 1, "csv");
+  ASSERT_TRUE(parser->Next());
+  for (int i = 0; i < 20000; ++i) ASSERT_EQ(parser->Value()[0].value[i], i);
 }
 
 TEST(Parser, TakesAFormatThatAUserRegisters) {

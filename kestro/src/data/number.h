@@ -23,23 +23,10 @@ inline const char* SkipBlanks(const char* p) {
   return p;
 }
 
-constexpr std::array<double, 20> PowersOfTen() {
-  std::array<double, 20> powers{1.0};
+constexpr std::array<double, 39> PowersOfTen() {
+  std::array<double, 39> powers{1.0};
   for (size_t i = 1; i < powers.size(); ++i) powers[i] = powers[i - 1] * 10;
   return powers;
-}
-
-/*! \brief The factors for exponents, with the rounding that single precision gives them. */
-constexpr std::array<float, 39> ExponentScales() {
-  std::array<float, 39> scales{};
-  for (size_t i = 0; i < scales.size(); ++i) {
-    float scale = 1.0f;
-    size_t exponent = i;
-    for (; exponent >= 8; exponent -= 8) scale *= 1e8f;
-    for (; exponent > 0; --exponent) scale *= 10.0f;
-    scales[i] = scale;
-  }
-  return scales;
 }
 
 }  // namespace number
@@ -47,6 +34,7 @@ constexpr std::array<float, 39> ExponentScales() {
 /*! \brief A decimal number; an exponent counts as at most 38. */
 inline float ReadFloat(const char** pos) {
   using number::IsDigit;
+  static constexpr std::array<double, 39> kPowersOfTen = number::PowersOfTen();
   const char* p = number::SkipBlanks(*pos);
   const bool negative = *p == '-';
   if (negative || *p == '+') ++p;
@@ -57,19 +45,21 @@ inline float ReadFloat(const char** pos) {
   float value = static_cast<float>(leading);
   for (; IsDigit(*p); ++p) value = value * 10.0f + static_cast<float>(*p - '0');
 
+  // What an exponent scales: 1.05e+02 is 105, a whole number, as programs write labels.
+  double exact = value;
   if (*p == '.') {
-    static constexpr std::array<double, 20> kPowersOfTen = number::PowersOfTen();
     uint64_t fraction = 0;
     const char* const begin = ++p;
     for (const char* stop = p + 19; p != stop && IsDigit(*p); ++p) {
       fraction = fraction * 10 + (*p - '0');
     }
-    value += static_cast<float>(static_cast<double>(fraction) / kPowersOfTen[p - begin]);
+    const double part = static_cast<double>(fraction) / kPowersOfTen[p - begin];
+    value += static_cast<float>(part);
+    exact += part;
     while (IsDigit(*p)) ++p;
   }
 
   if (*p == 'e' || *p == 'E') {
-    static constexpr std::array<float, 39> kScales = number::ExponentScales();
     ++p;
     const bool divide = *p == '-';
     if (divide || *p == '+') ++p;
@@ -77,8 +67,8 @@ inline float ReadFloat(const char** pos) {
     for (; IsDigit(*p); ++p) {
       if (exponent < 38) exponent = exponent * 10 + (*p - '0');
     }
-    const float scale = kScales[exponent < 38 ? exponent : 38];
-    value = divide ? value / scale : value * scale;
+    const double scale = kPowersOfTen[exponent < 38 ? exponent : 38];
+    value = static_cast<float>(divide ? exact / scale : exact * scale);
   }
   *pos = p;
   return negative ? -value : value;
