@@ -70,12 +70,14 @@
  * Threads. Any thread may call any function at any time. A single symbol, executor, iterator, store
  * or file is used by one thread at a time. Arrays may be shared freely; what is copied out or saved
  * is one state of an array, whatever others do to it. The library's own threads use the cores that
- * the process had when it loaded the library, in forked processes too.
+ * the process had when it loaded the library, in forked processes too. They begin with the first
+ * calls: block signals that you want to wait for before.
  *
  * Forks. Call QVNDArrayWaitAll() before you fork: what was still queued or running is failed work
  * in the new process, which cannot go on with weights, states and stored values that it was to
  * update. Everything else can be used there: arrays, symbols, executors, stores, record files. A
- * data iterator serves only the process that made it; others can free it.
+ * data iterator serves only the process that made it; others can free it. Give each process a seed
+ * of its own: they draw the same random numbers.
  */
 #pragma once
 
@@ -128,8 +130,7 @@ const char* QVGetLastError(void);
 /*!
  * \brief Seeds the random numbers of the operators that the calling thread invokes, and of the
  *        executors that it binds, whichever thread runs those.
- * \param seed Equal seeds give equal numbers. All threads begin with the same one, and all forked
- *             processes go on with the numbers of their parent.
+ * \param seed Equal seeds give equal numbers. All threads begin with the same one.
  */
 int QVRandomSeed(int seed);
 
@@ -323,14 +324,13 @@ int QVNDArrayLoadFromRawBytes(const void* buf, size_t size, QVNDArrayHandle* out
  * \param inputs The input arrays, and behind them the states, which may be written: the averages of
  *               "BatchNorm", the momentum of "sgd_mom_update".
  * \param num_outputs Number of outputs: read when `*outputs` is given, else written.
- * \param outputs Where `*outputs` is null, it receives a list of new arrays. Else it is a list of
- *                arrays to write into, even if an earlier call has put it there; they must have the
- *                shapes and types of the results, and may be inputs as well.
- * \param num_params Number of parameters.
- * \param param_keys Their names. The first of equal names counts. One that holds the number of
- *                   inputs may be left out. An operator without parameters ignores what it is
- *                   given: "norm" is always that of the whole array.
- * \param param_vals Their values, written as texts.
+ * \param outputs Where `*outputs` is null, it receives a list of new arrays; keep these, not the
+ *                list. Else it is a list of arrays to write into, even if an earlier call has put
+ * it there; they must have the shapes and types of the results, and may be inputs as well. \param
+ * num_params Number of parameters. \param param_keys Their names. The first of equal names counts.
+ * One that holds the number of inputs may be left out. An operator without parameters ignores what
+ * it is given: "norm" is always that of the whole array. \param param_vals Their values, written as
+ * texts.
  */
 int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandle* inputs,
                        int* num_outputs, QVNDArrayHandle** outputs, int num_params,
@@ -354,8 +354,9 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  *
  * Indices. "pick", "batch_take" and "one_hot" take them as int32, "take" and "Embedding" in the
  * type of the table: uint8 reaches row 255, float16 row 2048. Those that an operator gives, such as
- * "argmax", have the type of its data. "take" and "Embedding" refuse an index outside the table.
- * Elsewhere a wrong index, or a label beyond the classes, passes in silence.
+ * "argmax", have the type of its data. Labels and the lengths of sequences are float32. "take" and
+ * "Embedding" refuse an index outside the table. Elsewhere a wrong index, or a label beyond the
+ * classes, passes in silence.
  *
  * Types. A result has the type of its data, and so have running sums: "Cast" bytes and float16
  * before you add them up. A scalar takes that type first: 0.5 is 0 for integers, 300 is 44 for
@@ -370,9 +371,10 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  *
  *     BatchNorm           holds gamma at 1, in prediction too, unless fix_gamma is False; eps is
  *                         0.001. To keep one fixed while others learn, set use_global_stats.
- *     SoftmaxOutput       needs multi_output or preserve_shape for more than two dimensions: else
- *                         each first index is one softmax with one label. With multi_output, it
- *                         divides its gradient by the number of positions, even with "null".
+ *     SoftmaxOutput       wants preserve_shape for (batch, steps, classes), and multi_output for
+ *                         (batch, classes, positions). Else each first index is one softmax, and
+ *                         most labels are not read. With multi_output, "null" divides the gradient
+ *                         by the number of positions.
  *     MakeLoss            divides by all dimensions but the last with "batch".
  *     regression outputs  divide by the number of label values of an instance.
  *
@@ -426,10 +428,12 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  *     scores   (images, 1 + classes, anchors)  the background is first, as in `probabilities`
  *     offsets  (images, 4 * anchors)           from anchors to boxes; to learn where `mask` is 1
  *     classes  (images, anchors)               labels for the scores; 0: background, -1: ignore
- *     found    (images, anchors, 6)            rows of a class from 0, or -1, its score and a box
+ *     found    (images, anchors, 6)            rows of a class from 0, its score and a box; the
+ *                                              class is -1 where there is none, also in between
  *
- * Each place has an anchor of each of the `sizes`, and one of the first size for each of the
- * `ratios` (width by height) after the first.
+ * Each place has an anchor of each of the `sizes`, which are parts of width and height, and one of
+ * the first size for each of the `ratios` (width by height) after the first. An image without boxes
+ * is ignored as a whole. To learn from it, give it a box outside: 0, 2, 2, 2, 2.
  *
  * "_contrib_Proposal" takes one image. Each place has n anchors, one of each of the `scales` for
  * each of the `ratios` (height by width).
@@ -749,7 +753,7 @@ int QVSymbolSaveToFile(QVSymbolHandle symbol, const char* fname);
  * of its output, and so is an output of the graph in `heads`. States, such as the averages of
  * "BatchNorm", follow the other inputs. All values in `attr` are texts. A variable may have a
  * "__shape__" and, as the number of an element type, a "__dtype__". Without "quorvel_version" a
- * graph counts as one of the oldest, and is upgraded.
+ * graph counts as one of the oldest, and is upgraded. What else a saved text holds may be left out.
  */
 
 /*!
@@ -771,7 +775,7 @@ int QVSymbolCreateFromFile(const char* fname, QVSymbolHandle* out);
  * \brief Works out the shapes of everything that enters or leaves a symbol.
  *
  * A result that stays unknown is a shape without dimensions, or has a dimension 0; this is no
- * failure. Shapes that contradict each other are one.
+ * failure. Shapes that contradict each other are one. Give the shapes of initial states, too.
  * \param sym The symbol.
  * \param num_args Number of known shapes.
  * \param keys Names of the variables they belong to, or null if they belong to the first arguments
@@ -854,12 +858,13 @@ typedef void (*QVExecutorMonitorCallback)(const char* name, QVNDArrayHandle arra
  * BatchNorm, gamma and the variance begin with 1, beta and the mean with 0.
  * \param symbol The symbol.
  * \param device_type QV_CPU.
- * \param device_id Number of the device; a negative one counts as 0.
+ * \param device_id Number of the device; a negative one counts as 0. Executors take turns on one
+ *                  device, and compute side by side on several.
  * \param arg_count Number of arguments.
  * \param arg_arrays Their arrays, in the order of QVSymbolListArguments().
- * \param grad_arrays The arrays that receive the arguments' gradients, of the arguments' shapes and
- *                    types, null where none is wanted. One that stands here twice needs
- *                    QV_GRAD_ADD, or it keeps one of its gradients.
+ * \param grad_arrays A list of the arrays that receive the arguments' gradients, of the arguments'
+ *                    shapes and types, with null where none is wanted. One that stands here twice
+ *                    needs QV_GRAD_ADD, or it keeps one of its gradients.
  * \param grad_requests QV_GRAD_NULL, QV_GRAD_WRITE or QV_GRAD_ADD for each argument; not read where
  *                      the gradient array is null. If no gradient is wanted, no backward pass is
  *                      prepared.
@@ -919,7 +924,7 @@ int QVExecutorForward(QVExecutorHandle executor, int is_train);
  *        Call it once for each forward pass, since it uses up what that has left for it, and before
  *        you refill the arguments, which it reads again.
  * \param executor The executor.
- * \param head_count Number of head gradients; 0 if every output is a loss.
+ * \param head_count Number of head gradients; 0 if every output is a loss or a "BlockGrad".
  * \param head_grads The gradients with respect to the outputs, in order. An output that is a loss
  *                   needs none: give it an array made by QVNDArrayCreateNone().
  */
@@ -928,7 +933,8 @@ int QVExecutorBackward(QVExecutorHandle executor, uint32_t head_count,
 
 /*!
  * \brief Gives the output arrays. They show the result of every later run too, so one call is
- *        enough; before the first run their values are undefined.
+ *        enough; before the first run their values are undefined. A backward pass leaves them as
+ *        they are.
  * \param executor The executor.
  * \param out_count Receives their number.
  * \param out_arrays Receives the arrays, which are new handles at each call. Keep these, not the
@@ -981,6 +987,8 @@ int QVExecutorSetMonitorCallback(QVExecutorHandle executor, QVExecutorMonitorCal
  *   uint64   anything
  *   float    n labels
  *   ...      the bytes of a JPEG or PNG file
+ *
+ * All have as many labels as "label_width" says: fill up with -1 if an image has fewer boxes.
  *
  * The text file that the parameter "path_imglist" names replaces these labels. It has a line for
  * each image, with its id and its labels.
@@ -1312,7 +1320,8 @@ int QVRecordIOReaderFree(QVRecordIOHandle reader);
 int QVRecordIOReaderReadRecord(QVRecordIOHandle reader, const char** buf, size_t* size);
 
 /*!
- * \brief Goes to a record. Once the end has been read, a file stays at its end.
+ * \brief Goes to a record. Once the end has been read, a file stays there: open it anew to read it
+ *        again.
  * \param reader A file opened for reading.
  * \param pos A position that QVRecordIOWriterTell() gave.
  */

@@ -23,10 +23,11 @@
  * `param_size` and `list_size` count bytes.
  *
  * A function returns 0 when it has succeeded and -1 when it has failed; QVGetLastError() then tells
- * why. A failed call writes no handle. Null pointers are refused; the free functions accept them.
- * Any thread may call any function, but one predictor is used by one thread at a time. The first
- * predictor of a process is made before other threads work with operators. A forked process can go
- * on with those predictors of its parent that were not computing when it forked.
+ * why. Messages also go to stderr, which a server should keep open. A failed call writes no handle.
+ * Null pointers are refused; the free functions accept them. Any thread may call any function, but
+ * one predictor is used by one thread at a time. The first predictor of a process is made before
+ * other threads work with operators. A forked process can go on with those predictors of its parent
+ * that were not computing when it forked.
  *
  * For the most answers a second, run a predictor for each core, each in a thread of its own. Before
  * the program starts, set OMP_NUM_THREADS to 1, and QUORVEL_CPU_WORKER_NTHREADS as well as
@@ -82,7 +83,8 @@ int QVPredCreate(const char* symbol_json, const void* param_bytes, int param_siz
  * \param output_count Number of outputs; 0 keeps the network's own.
  * \param output_keys Names of the operators whose results become the outputs, in this order:
  *                    "fc1" for the one that QVSymbolListOutputs() calls "fc1_output". Only what
- *                    they need is computed.
+ *                    they need is computed; that includes the label of a loss, whose shape is then
+ *                    listed among the inputs.
  */
 int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int param_size,
                            int device_type, int device_id, uint32_t input_count,
@@ -91,7 +93,7 @@ int QVPredCreatePartialOut(const char* symbol_json, const void* param_bytes, int
                            const char* const* output_keys, QVPredictorHandle* out_predictor);
 
 /*!
- * \brief Fills an input, or replaces a parameter.
+ * \brief Fills an input, or replaces a parameter, but no auxiliary state.
  * \param predictor The predictor.
  * \param key Name of the input.
  * \param data Its values, row by row.
