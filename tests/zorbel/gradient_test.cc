@@ -75,15 +75,19 @@ TEST(GradientPass, MirrorsTheNodesThatAreComputedAgain) {
   const auto mirror = [](const zorbel::Node& node) {
     return !node.is_variable() && node.attrs.name != "kept";
   };
-  const zorbel::Graph graph =
-      zorbel::pass::Gradient(MakeGraph({kept}), {kept}, {inner}, {head}, Sum, mirror);
-  const zorbel::Node& of_outer = *graph.outputs[0].node;
+  const auto gradient = [&](const NodeEntry& of) {
+    return zorbel::pass::Gradient(MakeGraph({kept}), {kept}, {of}, {head}, Sum, mirror).outputs[0];
+  };
+  const NodeEntry of_inner = gradient(inner), last = gradient(outer);
+  const zorbel::Node& of_outer = *of_inner.node;
   EXPECT_EQ(of_outer.control_deps[0]->attrs.name, "outer_mirror");
   EXPECT_EQ(of_outer.inputs[1].node->attrs.name, "inner_mirror");
   EXPECT_EQ(of_outer.inputs[2].node, x.node);
   const zorbel::Node& of_kept = *of_outer.inputs[0].node;
   EXPECT_EQ(of_kept.control_deps[0], kept.node);
   EXPECT_EQ(of_kept.inputs[1].node->attrs.name, "outer_mirror");
+  // Nothing is computed again for a gradient that could read the original.
+  EXPECT_EQ(last.node->inputs[1].node, outer.node);
   // What the caller has made stays as it is.
   EXPECT_EQ(kept.node->inputs[0].node, outer.node);
   EXPECT_EQ(head.node->inputs[1].node, outer.node);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -81,22 +82,25 @@ void MakeMirrors(const pass::MirrorFunction& mirror_fun, GradTable* table) {
 }
 
 /*!
- * \brief Has all that the pass has made read the copies.
+ * \brief Has all that the pass has made read the copies that the gradients need anyway.
  *
- * The gradient of a node without a copy would read the originals, and so keep them.
+ * The gradient of a node without a copy would read the originals, and so keep them. But where no
+ * gradient goes on, as behind layers that are not trained, a copy would keep more than it frees.
  */
 void ReadMirrors(const std::vector<NodeEntry>& gradients, const std::vector<NodeEntry>& ys_out_grad,
                  GradTable* table) {
   const auto is_copied = [](const Visited& visited) { return visited.forward != visited.node; };
   if (std::none_of(table->nodes().begin(), table->nodes().end(), is_copied)) return;
   table->Visit(ys_out_grad);  // From here on it holds all that is the caller's.
-  std::vector<NodePtr> made;
+  std::unordered_set<NodePtr> made;
   DFSVisit(gradients, [&](const NodePtr& node) {
-    if (!table->Contains(node)) made.push_back(node);
+    if (!table->Contains(node)) made.insert(node);
   });
   for (const NodePtr& node : made) {
     for (NodeEntry& input : node->inputs) {
-      if (table->Contains(input.node)) input.node = (*table)[input.node].forward;
+      if (!table->Contains(input.node)) continue;
+      const NodePtr& forward = (*table)[input.node].forward;
+      if (made.count(forward) != 0) input.node = forward;
     }
   }
 }
