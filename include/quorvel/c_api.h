@@ -1346,8 +1346,8 @@ int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
  * the call, except for the handles of arrays.
  *
  * Names. `list_arguments`, `list_outputs` and `list_auxiliary_states` store a list of texts that
- * ends with a null pointer; to store nothing is to name none. They are asked often, and must always
- * give the same answer.
+ * ends with a null pointer; to store nothing is to name none. They are asked when an operator is
+ * created, loaded or invoked.
  *
  * Shapes. `infer_shape` gets `num_tensors` shapes: the arguments, the outputs, then the auxiliary
  * states. Shape i is `ndims[i]` numbers at `shapes[i]`. One without dimensions is unknown, and so
