@@ -12,6 +12,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstdint>
+#include <cstdio>
 #include <filesystem>
 #include <iterator>
 #include <memory>
@@ -194,6 +195,18 @@ TEST(FileStream, HasNoPlaceInAPipe) {
       const std::unique_ptr<Stream> out = Stream::Create(uri, "w");
       EXPECT_ERROR(kestro::RecordIOWriter(out.get()).Tell(), "The input stream is not seekable");
     }
+  });
+}
+
+TEST(FileStream, WritesBehindWhatTheProgramHasPrinted) {
+  const TempDir dir;
+  ExpectInFork([&] {
+    const std::string path = dir.Write("printed", "");
+    dup2(open(path.c_str(), O_WRONLY), STDOUT_FILENO);
+    const std::unique_ptr<Stream> out = Stream::Create("stdout", "w");
+    std::printf("heading\n");
+    out->Write("row\n", 4);
+    EXPECT_EQ(ReadFile(path), "heading\nrow\n");
   });
 }
 
