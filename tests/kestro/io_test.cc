@@ -222,6 +222,7 @@ TEST(FileStream, GoesOnAfterASignal) {
       ASSERT_EQ(pipe(in) + pipe(out), 0);
       dup2(in[0], STDIN_FILENO);
       dup2(out[1], STDOUT_FILENO);
+      std::clearerr(stdin);  // Another test may have read it to its end.
       sigaction(SIGUSR1, &action, nullptr);
       std::string text(1 << 20, 'x');
       std::thread other([&, caller = pthread_self()] {
