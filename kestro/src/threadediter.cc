@@ -24,6 +24,11 @@ const AfterFork forget_producers([] { Running().producers.clear(); });
 
 }  // namespace
 
+bool ProducerThread::AllStopped() {
+  std::lock_guard<std::mutex> lock(Running().mutex);
+  return Running().stopped;
+}
+
 void ProducerThread::Start(std::function<void()> loop) {
   static struct AtExit {
     ~AtExit() { StopAllAtExit(); }

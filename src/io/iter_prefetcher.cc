@@ -70,7 +70,9 @@ void PrefetcherIter::Reset() {
 }
 
 void PrefetcherIter::BeforeFirst() {
-  if (std::exchange(used_, false)) producer_.BeforeFirst();
+  if (!used_) return;
+  producer_.BeforeFirst();
+  used_ = false;
 }
 
 bool PrefetcherIter::Next() {

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <filesystem>
 #include <memory>
 #include <sstream>
 #include <string>
@@ -191,6 +192,20 @@ TEST(CSVIter, ReportsABadRowBehindTheBatchesBefore) {
       iter->BeforeFirst();
     }
   }
+}
+
+TEST(CSVIter, FailsToStartAgainUntilItsFilesAreThere) {
+  const TempDir dir;
+  const std::string first = dir.Write("first", "0\n"), moved = dir / "moved";
+  const Iterator iter = Create("CSVIter", {{"data_csv", first + ';' + dir.Write("second", "1\n")},
+                                           {"data_shape", "(1,)"},
+                                           {"batch_size", "1"}});
+  const std::string all = Rest(iter);
+  std::filesystem::rename(first, moved);
+  for (int i = 0; i < 2; ++i) EXPECT_ERROR(iter->BeforeFirst(), "fail to open");
+  std::filesystem::rename(moved, first);
+  iter->BeforeFirst();
+  EXPECT_EQ(Rest(iter), all);
 }
 
 TEST(DataIterDeathTest, LetsTheProcessExitBesideALiveIterator) {

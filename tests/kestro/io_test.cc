@@ -12,6 +12,7 @@
 #include <chrono>
 #include <csignal>
 #include <cstdint>
+#include <cstdio>
 #include <filesystem>
 #include <iterator>
 #include <memory>
@@ -197,6 +198,18 @@ TEST(FileStream, HasNoPlaceInAPipe) {
   });
 }
 
+TEST(FileStream, WritesBehindWhatTheProgramHasPrinted) {
+  const TempDir dir;
+  ExpectInFork([&] {
+    const std::string path = dir.Write("printed", "");
+    dup2(open(path.c_str(), O_WRONLY), STDOUT_FILENO);
+    const std::unique_ptr<Stream> out = Stream::Create("stdout", "w");
+    std::printf("heading\n");
+    out->Write("row\n", 4);
+    EXPECT_EQ(ReadFile(path), "heading\nrow\n");
+  });
+}
+
 TEST(FileStream, GoesOnAfterASignal) {
   struct sigaction action = {};
   action.sa_handler = [](int) {};  // Without SA_RESTART, as interpreters install theirs.
@@ -209,6 +222,7 @@ TEST(FileStream, GoesOnAfterASignal) {
       ASSERT_EQ(pipe(in) + pipe(out), 0);
       dup2(in[0], STDIN_FILENO);
       dup2(out[1], STDOUT_FILENO);
+      std::clearerr(stdin);  // Another test may have read it to its end.
       sigaction(SIGUSR1, &action, nullptr);
       std::string text(1 << 20, 'x');
       std::thread other([&, caller = pthread_self()] {

@@ -4,7 +4,8 @@
  *
  * C++ programs that link the library have this header, data.h and input_split_shuffle.h. What fails
  * throws a kestro::Error. An object serves one thread at a time, in the process that made it: some
- * read ahead on a thread of their own, which a forked process lacks.
+ * read ahead on a thread of their own, which a forked process lacks. That one cannot destroy them
+ * either, so fork before you open inputs, or end it with _exit().
  */
 #pragma once
 
@@ -15,6 +16,7 @@
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <string_view>
 #include <type_traits>
 
 namespace kestro {
@@ -29,7 +31,10 @@ class Stream {
  public:
   /*! \brief Reads up to `size` bytes and returns how many came: fewer only at the end. */
   virtual size_t Read(void* ptr, size_t size) = 0;
-  /*! \brief Writes all `size` bytes or fails. A file has them then, however the process ends. */
+  /*!
+   * \brief Writes all `size` bytes or fails. A file has them then, however the process ends. That
+   *  takes a microsecond or two, so put many small values into a vector or string first.
+   */
   virtual void Write(const void* ptr, size_t size) = 0;
   virtual ~Stream() = default;
   /*! \brief Fails if a file is incomplete, which some file systems tell only at the end. */
@@ -139,7 +144,9 @@ struct PODVectorHandler {
 template <typename T>
 void Stream::Write(const T& value) {
   if constexpr (std::is_trivially_copyable_v<T>) {
-    static_assert(!std::is_pointer_v<std::decay_t<T>>, "arrays are written with their size");
+    static_assert(
+        !std::is_pointer_v<std::decay_t<T>> && !std::is_convertible_v<T, std::string_view>,
+        "arrays are written with their size, and views as the strings that they show");
     Write(&value, sizeof(T));
   } else if constexpr (std::is_trivially_copyable_v<typename T::value_type>) {
     serializer::PODVectorHandler<typename T::value_type>::Write(this, value);

@@ -26,6 +26,10 @@ namespace kestro {
  * exist before it starts.
  */
 class ProducerThread {
+ public:
+  /*! \brief Whether the process exits, and an end of data may only be that of its producer. */
+  static bool AllStopped();
+
  protected:
   enum Signal { kProduce, kBeforeFirst, kDestroy };
 

@@ -31,6 +31,16 @@ class StandardInput : public SeekStream {
   size_t Tell() override { return Place(std::ftell(stdin)); }
 };
 
+/*! \brief The standard output, where what the program has printed before comes first. */
+class StandardOutput : public FileStream {
+ public:
+  StandardOutput() : FileStream(Duplicate(STDOUT_FILENO), "stdout") {}
+  void Write(const void* ptr, size_t size) override {
+    std::fflush(stdout);
+    FileStream::Write(ptr, size);
+  }
+};
+
 class LocalFileSystem : public FileSystem {
  public:
   bool Exists(const URI& path) override {
@@ -69,10 +79,7 @@ class LocalFileSystem : public FileSystem {
   std::unique_ptr<SeekStream> Open(const URI& path, const std::string& mode,
                                    bool allow_null) override {
     if (path.name == "stdin") return std::make_unique<StandardInput>();
-    if (path.name == "stdout") {
-      std::fflush(stdout);  // What the program has printed comes first.
-      return std::make_unique<FileStream>(Duplicate(STDOUT_FILENO), path.name);
-    }
+    if (path.name == "stdout") return std::make_unique<StandardOutput>();
     const bool reads = mode == "r" || mode == "rb", appends = mode == "a" || mode == "ab";
     CHECK(reads || appends || mode == "w" || mode == "wb")
         << "no file is opened with mode " << mode;
