@@ -2,7 +2,9 @@
 #include <quorvel/resource.h>
 
 #include <cstring>
+#include <memory>
 #include <mutex>
+#include <thread>
 
 #include "ndarray/copy.h"
 
@@ -125,13 +127,28 @@ void CheckOnCPU(const NDArray& array) {
   if (array.ctx().dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
 }
 
-void PushCopy(const NDArray& from, const NDArray& to, FnProperty prop, int priority) {
-  const auto copy = [from, to](RunContext) {
-    const TBlob source = from.data();
-    to.CheckAndAlloc();
-    CopyBlob(source, false, to.data());
+void CopyElements(const NDArray& from, const NDArray& to) {
+  const TBlob source = from.data();
+  to.CheckAndAlloc();
+  CopyBlob(source, false, to.data());
+}
+
+/*! \brief Copies when its turn has come, and waits. One of the memories may be the caller's. */
+void CopyInTurn(const NDArray& from, const NDArray& to) {
+  auto lent = std::make_shared<char>();
+  const std::weak_ptr<char> in_use = lent;
+  const auto copy = [from, to, in_use](RunContext) {
+    if (const auto use = in_use.lock()) CopyElements(from, to);
   };
-  Engine::Get()->PushSync(copy, from.ctx(), {from.var()}, {to.var()}, prop, priority);
+  Engine::Get()->PushSync(copy, from.ctx(), {from.var()}, {to.var()}, FnProperty::kAsync);
+  try {
+    to.WaitToRead();
+  } catch (...) {
+    // When the process exits, waits end before the work does, and callers free their memory.
+    lent.reset();
+    while (!in_use.expired()) std::this_thread::yield();
+    throw;
+  }
 }
 
 }  // namespace
@@ -145,7 +162,9 @@ void CopyFromTo(const NDArray& from, NDArray* to, int priority) {
   CHECK(from.shape().ndim() != 0) << "source operands have zero dimension shape";
   CheckOnCPU(from);
   CheckOnCPU(*to);
-  PushCopy(from, *to, FnProperty::kNormal, priority);
+  const auto copy = [from, to = *to](RunContext) { CopyElements(from, to); };
+  Engine::Get()->PushSync(copy, from.ctx(), {from.var()}, {to->var()}, FnProperty::kNormal,
+                          priority);
 }
 
 void NDArray::SyncCopyFromCPU(const void* data, size_t size) const {
@@ -153,8 +172,7 @@ void NDArray::SyncCopyFromCPU(const void* data, size_t size) const {
   CHECK_EQ(shape_.Size(), size) << "Memory size do not match";
   CheckOnCPU(*this);
   const TBlob source(const_cast<void*>(data), shape_, vexil::cpu::kDevMask, dtype_);
-  PushCopy(NDArray(source, 0), *this, FnProperty::kAsync, 0);
-  WaitToRead();
+  CopyInTurn(NDArray(source, 0), *this);
 }
 
 void NDArray::SyncCopyToCPU(void* data, size_t size) const {
@@ -167,8 +185,7 @@ void NDArray::SyncCopyToCPU(void* data, size_t size) const {
 void NDArray::CopyStateTo(const NDArray& to) const {
   WaitToRead();
   // Other threads may write the array again by now.
-  PushCopy(*this, to, FnProperty::kAsync, 0);
-  to.WaitToRead();
+  CopyInTurn(*this, to);
 }
 
 void RandomSeed(uint32_t seed) { ResourceManager::Get()->SeedRandom(seed); }

@@ -89,6 +89,21 @@ TEST(NDArray, IsCopiedAndSavedInOneStateWhileOthersWriteIt) {
   other.join();
 }
 
+TEST(NDArray, LeavesMemoryAloneWhoseOwnerWaitsNoLonger) {
+  ExpectInFork([] {
+    const NDArray array = Range({2});
+    engine::CallbackOnComplete end;
+    Engine::Get()->PushAsync([&](RunContext, auto on_complete) { end = on_complete; }, Context(),
+                             {}, {array.var()}, FnProperty::kAsync);
+    Engine::Get()->Stop();
+    float values[] = {3, 4};
+    EXPECT_ERROR(array.SyncCopyFromCPU(values, 2), "when the process exited");
+    values[0] = 5;
+    end();
+    EXPECT_THAT(Read(array), ElementsAre(0, 1));
+  });
+}
+
 TEST(NDArray, HoldsZerosWhereNobodyHasWritten) {
   // Blocks that come back from the heap hold what was there before.
   for (int i = 0; i < 3; ++i) {
