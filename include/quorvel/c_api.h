@@ -137,8 +137,8 @@ int QVRandomSeed(int seed);
 /*!
  * \brief Tells the library that the process is about to end.
  *
- * Work that has not started may be left out from now on, and then counts as failed. What is done
- * can still be read and saved.
+ * Work that has not started may be left out from now on. Its results then count as failed, but
+ * QVNDArrayWaitAll() does not report that. What is done can still be read and saved.
  *
  * A binding with operators of its own calls this before its language shuts down: no `forward`,
  * `backward` or `del` begins afterwards, and those that are running get two seconds to end.
