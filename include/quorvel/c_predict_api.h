@@ -29,9 +29,11 @@
  * other threads work with operators. A forked process can go on with those predictors of its parent
  * that were not computing when it forked.
  *
- * For the most answers a second, run a predictor for each core, each in a thread of its own. Before
- * the program starts, set OMP_NUM_THREADS to 1, and QUORVEL_CPU_WORKER_NTHREADS as well as
- * QUORVEL_CPU_TEMP_COPY to the number of cores. The first alone leaves all work to one core.
+ * For the most answers a second, run a process for each core. Before these start, set
+ * OMP_NUM_THREADS to 1 and QUORVEL_ENGINE_TYPE to NaiveEngine. If it must be one process, run a
+ * predictor for each core, each in a thread of its own, and set OMP_NUM_THREADS to 1, and
+ * QUORVEL_CPU_WORKER_NTHREADS as well as QUORVEL_CPU_TEMP_COPY to the number of cores. The first
+ * alone leaves all work to one core.
  */
 #pragma once
 
