@@ -71,7 +71,7 @@
  * or file is used by one thread at a time. Arrays may be shared freely; what is copied out or saved
  * is one state of an array, whatever others do to it. The library's own threads use the cores that
  * the process had when it loaded the library, in forked processes too. They begin with the first
- * calls: block signals that you want to wait for before.
+ * calls, and take signals as the thread does that makes these.
  *
  * Forks. Call QVNDArrayWaitAll() before you fork: what was still queued or running is failed work
  * in the new process, which cannot go on with weights, states and stored values that it was to
@@ -326,11 +326,12 @@ int QVNDArrayLoadFromRawBytes(const void* buf, size_t size, QVNDArrayHandle* out
  * \param num_outputs Number of outputs: read when `*outputs` is given, else written.
  * \param outputs Where `*outputs` is null, it receives a list of new arrays; keep these, not the
  *                list. Else it is a list of arrays to write into, even if an earlier call has put
- * it there; they must have the shapes and types of the results, and may be inputs as well. \param
- * num_params Number of parameters. \param param_keys Their names. The first of equal names counts.
- * One that holds the number of inputs may be left out. An operator without parameters ignores what
- * it is given: "norm" is always that of the whole array. \param param_vals Their values, written as
- * texts.
+ *                it there; they must have the shapes and types of the results, and may be inputs.
+ * \param num_params Number of parameters.
+ * \param param_keys Their names. The first of equal names counts. One that holds the number of
+ *                   inputs may be left out. An operator without parameters ignores what it is
+ *                   given: "norm" is always that of the whole array.
+ * \param param_vals Their values, written as texts.
  */
 int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandle* inputs,
                        int* num_outputs, QVNDArrayHandle** outputs, int num_params,
