@@ -1025,7 +1025,7 @@ int QVDataIterGetIterInfo(QVDataIterCreator creator, const char** name, const ch
  *
  * ImageRecordIter first reads all images if the file that "mean_img" names is still to be made. The
  * mean is that of images already multiplied by "scale", but is subtracted before that: have it made
- * by an iterator with a scale of 1. "dtype" is for labels only in CSVIter.
+ * by an iterator with a scale of 1. Only CSVIter has "dtype" for its labels, too.
  * \param creator The kind of iterator.
  * \param num_param Number of parameters.
  * \param keys Their names; those that the iterator does not know are ignored, and logged.
@@ -1039,8 +1039,8 @@ int QVDataIterCreateIter(QVDataIterCreator creator, uint32_t num_param, const ch
 int QVDataIterFree(QVDataIterHandle iter);
 
 /*!
- * \brief Starts a new pass, also after a failure. Shuffled records take a new order, MNISTIter
- * keeps the one that it began with.
+ * \brief Starts a new pass, also after a failure, unless this one is still to begin. Shuffled
+ * records take a new order, MNISTIter keeps the one that it began with.
  *
  * If the last batch was filled up from the start of the data, the new pass leaves those instances
  * out. With a "round_batch" of 0 every pass has them all, and QVDataIterGetPadNum() tells what to
