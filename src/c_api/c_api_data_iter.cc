@@ -2,6 +2,7 @@
 #include <quorvel/c_api.h>
 #include <quorvel/io.h>
 
+#include <algorithm>
 #include <memory>
 
 #include "c_api/c_api_common.h"
@@ -47,8 +48,17 @@ int QVDataIterCreateIter(QVDataIterCreator creator, uint32_t num_param, const ch
                          const char* const* vals, QVDataIterHandle* out) {
   return Guard([&] {
     CHECK_NOTNULL(out);
-    std::unique_ptr<DataIter> iter = Deref<const DataIteratorReg>(creator, "creator").body();
-    iter->Init(zorbel::TextPairs(num_param, keys, vals));
+    const auto& entry = Deref<const DataIteratorReg>(creator, "creator");
+    const kestro::parameter::KeyValues kwargs = zorbel::TextPairs(num_param, keys, vals);
+    for (const auto& [key, value] : kwargs) {
+      const bool known = std::any_of(entry.arguments.begin(), entry.arguments.end(),
+                                     [&key = key](const auto& arg) { return arg.name == key; });
+      // The augmenter takes one that it does not list.
+      if (known || key == "rotate_list") continue;
+      LOG(WARNING) << entry.name << " has no parameter \"" << key << "\" and ignores it";
+    }
+    std::unique_ptr<DataIter> iter = entry.body();
+    iter->Init(kwargs);
     *out = new OpenIter{std::move(iter)};
   });
 }

@@ -127,7 +127,7 @@ If set ``data_csv = 'data/'``, then all files in this directory will be read.
     .add_arguments(PrefetcherParam::__MANAGER__()->GetFieldInfo())
     .set_function([] {
       return std::make_unique<PrefetcherIter>(
-          "CSVIter", std::make_unique<BatchLoader>(std::make_unique<CSVIter>()), true);
+          std::make_unique<BatchLoader>(std::make_unique<CSVIter>()), true);
     });
 
 }  // namespace

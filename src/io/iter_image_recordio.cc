@@ -109,9 +109,8 @@ files.
     .add_arguments(SharedArguments())
     .add_arguments(ImageNormalizeParam::__MANAGER__()->GetFieldInfo())
     .set_function([] {
-      return std::make_unique<PrefetcherIter>(
-          "ImageRecordIter", std::make_unique<BatchLoader>(std::make_unique<ImageNormalizeIter>(
-                                 std::make_unique<ImageRecordIter>())));
+      return std::make_unique<PrefetcherIter>(std::make_unique<BatchLoader>(
+          std::make_unique<ImageNormalizeIter>(std::make_unique<ImageRecordIter>())));
     });
 
 KESTRO_REGISTER(DataIteratorReg, "ImageRecordUInt8Iter")
@@ -119,7 +118,6 @@ KESTRO_REGISTER(DataIteratorReg, "ImageRecordUInt8Iter")
     .add_arguments(SharedArguments())
     .set_function([] {
       return std::make_unique<PrefetcherIter>(
-          "ImageRecordUInt8Iter",
           std::make_unique<BatchLoader>(std::make_unique<ImageRecordIter>()));
     });
 

@@ -168,9 +168,7 @@ KESTRO_REGISTER(DataIteratorReg, "MNISTIter")
         "https://storage.googleapis.com/cvdf-datasets/mnist/\n\n" DEFINED_HERE)
     .add_arguments(MNISTParam::__MANAGER__()->GetFieldInfo())
     .add_arguments(PrefetcherParam::__MANAGER__()->GetFieldInfo())
-    .set_function([] {
-      return std::make_unique<PrefetcherIter>("MNISTIter", std::make_unique<MNISTIter>());
-    });
+    .set_function([] { return std::make_unique<PrefetcherIter>(std::make_unique<MNISTIter>()); });
 
 }  // namespace
 }  // namespace quorvel::io

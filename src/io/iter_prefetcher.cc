@@ -14,16 +14,6 @@ PrefetcherIter::~PrefetcherIter() {
 }
 
 void PrefetcherIter::Init(const kestro::parameter::KeyValues& kwargs) {
-  const auto& fields = kestro::Registry<DataIteratorReg>::Get()->Find(name_)->arguments;
-  for (const auto& pair : kwargs) {
-    const std::string& key = pair.first;
-    const bool known = std::any_of(fields.begin(), fields.end(),
-                                   [&](const auto& field) { return field.name == key; });
-    // The augmenter takes one that it does not list.
-    if (!known && key != "rotate_list") {
-      LOG(WARNING) << name_ << " has no parameter \"" << key << "\" and ignores it";
-    }
-  }
   param_.Init(kwargs, kestro::parameter::kIgnoreUnknown);
   // Producers need both until they end, which they do before anything that is older than the first
   // of them. The loader may have one, too.

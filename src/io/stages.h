@@ -173,13 +173,10 @@ class BatchLoader : public IIterator<TBlobBatch> {
 /*! \brief Makes arrays of batches, on a thread of its own and ahead of their use. */
 class PrefetcherIter : public IIterator<DataBatch> {
  public:
-  /*!
-   * \param name That of the iterator in the registry, which lists the parameters of all its stages.
-   * \param converts_labels Whether `dtype` is for labels, too. That of pixels may be too small.
-   */
-  PrefetcherIter(std::string name, std::unique_ptr<IIterator<TBlobBatch>> loader,
-                 bool converts_labels = false)
-      : name_(std::move(name)), loader_(std::move(loader)), converts_labels_(converts_labels) {}
+  /*! \param converts_labels Whether `dtype` is for labels, too. That of pixels may be too small. */
+  explicit PrefetcherIter(std::unique_ptr<IIterator<TBlobBatch>> loader,
+                          bool converts_labels = false)
+      : loader_(std::move(loader)), converts_labels_(converts_labels) {}
   ~PrefetcherIter() override;
 
   void Init(const kestro::parameter::KeyValues& kwargs) override;
@@ -195,7 +192,6 @@ class PrefetcherIter : public IIterator<DataBatch> {
   bool Fill(DataBatch** cell);
   void Reset();
 
-  std::string name_;
   std::unique_ptr<IIterator<TBlobBatch>> loader_;
   bool converts_labels_;
   PrefetcherParam param_;

@@ -1,6 +1,9 @@
+#include <algorithm>
+
 #include "c_api/c_api_testing.h"
 
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 
 TEST(DataIterators, GiveBatchesOfACsvFile) {
   const TempDir dir;
@@ -17,17 +20,19 @@ TEST(DataIterators, GiveBatchesOfACsvFile) {
   }
 
   const auto create = [&](const char* batch_size, QVDataIterHandle* out) {
-    const Params params = {{"data_csv", data.c_str()},
-                           {"label_csv", label.c_str()},
-                           {"data_shape", "(2,)"},
-                           {"batch_size", batch_size},
-                           {"round_batch", "0"}};
+    const Params params = {{"data_csv", data.c_str()}, {"label_csv", label.c_str()},
+                           {"data_shape", "(2,)"},     {"batch_size", batch_size},
+                           {"csv_label", "misspelt"},  {"round_batch", "0"}};
     return QVDataIterCreateIter(csv, params.size(), params.keys(), params.vals(), out);
   };
   QVDataIterHandle handle = nullptr;
   EXPECT_FAILS(create("two", &handle), "batch_size");
   EXPECT_EQ(handle, nullptr);
+  ::testing::internal::CaptureStderr();
   EXPECT_OK(create("2", &handle));
+  const std::string log = ::testing::internal::GetCapturedStderr();
+  EXPECT_THAT(log, EndsWith("CSVIter has no parameter \"csv_label\" and ignores it\n"));
+  EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 1);
   const Owner iter(handle, {QVDataIterFree});
 
   QVNDArrayHandle array;

@@ -116,7 +116,6 @@ TEST(CSVIter, PairsDataWithLabelsInTheirShapes) {
   const TempDir dir;
   dir.Write("data", "1,2,3,4\n5,6,7,8\n");
   dir.Write("labels", "1.5,2\n3,300\n5,6\n");
-  ::testing::internal::CaptureStderr();
   const Iterator iter = Create("CSVIter", {{"data_csv", "no such file"},
                                            {"data_csv", dir / "data"},
                                            {"data_shape", "(2,2)"},
@@ -125,10 +124,7 @@ TEST(CSVIter, PairsDataWithLabelsInTheirShapes) {
                                            {"batch_size", "2"},
                                            {"dtype", "uint8"},
                                            {"prefetch_buffer", "0"},
-                                           {"csv_label", "misspelt"}});
-  const std::string log = ::testing::internal::GetCapturedStderr();
-  EXPECT_THAT(log, ::testing::HasSubstr("CSVIter has no parameter \"csv_label\" and ignores it"));
-  EXPECT_EQ(std::count(log.begin(), log.end(), '\n'), 1);
+                                           {"unknown", "ignored"}});
   EXPECT_ERROR(iter->Value(), "There is no current batch");
   ASSERT_TRUE(iter->Next());
   const DataBatch& batch = iter->Value();
