@@ -112,9 +112,6 @@ class NDArray {
     void CheckAndAlloc(bool clear);
   };
 
-  /*! \brief Fills another array with what this one holds between two writes. */
-  void CopyStateTo(const NDArray& to) const;
-
   std::shared_ptr<Chunk> chunk_;
   TShape shape_;
   size_t offset_ = 0;

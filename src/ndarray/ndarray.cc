@@ -179,13 +179,9 @@ void NDArray::SyncCopyToCPU(void* data, size_t size) const {
   CHECK(!is_none()) << "NDArray is not initialized";
   CHECK_EQ(shape_.Size(), size) << "Memory size do not match";
   CheckOnCPU(*this);
-  CopyStateTo(NDArray(TBlob(data, shape_, vexil::cpu::kDevMask, dtype_), 0));
-}
-
-void NDArray::CopyStateTo(const NDArray& to) const {
+  // A copy alone would take the old value of an array whose failure has been reported.
   WaitToRead();
-  // Other threads may write the array again by now.
-  CopyInTurn(*this, to);
+  CopyInTurn(*this, NDArray(TBlob(data, shape_, vexil::cpu::kDevMask, dtype_), 0));
 }
 
 void RandomSeed(uint32_t seed) { ResourceManager::Get()->SeedRandom(seed); }

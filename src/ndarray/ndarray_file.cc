@@ -35,8 +35,9 @@ void NDArray::Save(kestro::Stream* stream) const {
   stream->Write(shape_.begin(), shape_.ndim() * sizeof(uint32_t));
   if (is_none()) return;
   const Context ctx = this->ctx();
-  const NDArray copy(shape_, ctx, true, dtype_);
-  CopyStateTo(copy);
+  // Other threads may write the array meanwhile.
+  const NDArray copy(shape_, Context(), false, dtype_);
+  SyncCopyToCPU(copy.data().dptr_, shape_.Size());
   stream->Write(static_cast<int32_t>(ctx.dev_type));
   stream->Write(ctx.dev_id);
   stream->Write(dtype_);

@@ -89,6 +89,16 @@ TEST(NDArray, IsCopiedAndSavedInOneStateWhileOthersWriteIt) {
   other.join();
 }
 
+TEST(NDArray, IsMissingUntilItIsFilledAgain) {
+  NDArray array = Range({2}), missing({2}, Context());
+  Engine::Get()->PushSync([](RunContext) { throw kestro::Error("broken"); }, Context(), {},
+                          {missing.var()});
+  array += missing;
+  for (int i = 0; i < 2; ++i) EXPECT_ERROR(Read(array), "broken");
+  array.WaitToWrite();
+  EXPECT_THAT(Read(array), ElementsAre(0, 1));
+}
+
 TEST(NDArray, LeavesMemoryAloneWhoseOwnerWaitsNoLonger) {
   ExpectInFork([] {
     const NDArray array = Range({2});
