@@ -62,8 +62,7 @@ class TBlob {
     return static_cast<DType*>(dptr_);
   }
 
-  /*! \brief The elements of a contiguous blob, for kernels that need no tensor; checked as for one.
-   */
+  /*! \brief The elements of a contiguous blob, for kernels that need no tensor. */
   template <typename Device, typename DType>
   DType* Typed() const {
     DType* const data = FirstRow<Device, DType>();

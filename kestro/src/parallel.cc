@@ -24,7 +24,8 @@ int MaxThreads() {
   static const int max_threads = [] {
     int threads = omp_get_max_threads();
     try {
-      // Other libraries change this for the thread that loads them. A new one has the default.
+      // Other libraries change this for the thread that loads them. A new one has the default. To
+      // wait for it is safe here, since it makes no static variable (see kestro/process.h).
       StartThread([&threads] { threads = omp_get_max_threads(); }).join();
     } catch (const std::system_error&) {
     }

@@ -3,13 +3,7 @@
  * \brief Operators that compute one element after another: what they do and how they register.
  *
  * Such an operator is a functor of elements, and its gradient the functor of a derivative. Element
- * types, requests, loops, inference and documentation are here:
- *
- *     UNARY_FUNCTOR(cube, (x * x * x));
- *     UNARY_FUNCTOR(cube_grad, T(3) * x * x);
- *
- *     REGISTER_UNARY_USE_IN("cube", cube, cube_grad)
- *         .describe("The cube of every element." DEFINED_HERE);
+ * types, requests, loops, inference and documentation are here. CONTRIBUTING.md has an example.
  */
 #pragma once
 
