@@ -140,8 +140,7 @@ int QVRandomSeed(int seed);
  * Work that has not started may be left out from now on. Its results then count as failed, but
  * QVNDArrayWaitAll() does not report that. What is done can still be read and saved.
  *
- * A binding with operators of its own calls this before its language shuts down: no `forward`,
- * `backward` or `del` begins afterwards, and those that are running get two seconds to end.
+ * A binding with operators of its own must call this: see "Exit" in the part on these.
  */
 int QVNotifyShutdown(void);
 
@@ -938,8 +937,7 @@ int QVExecutorBackward(QVExecutorHandle executor, uint32_t head_count,
  *        they are.
  * \param executor The executor.
  * \param out_count Receives their number.
- * \param out_arrays Receives the arrays, which are new handles at each call. Keep these, not the
- *                   list: that of another executor takes its place.
+ * \param out_arrays Receives the arrays, which are new handles at each call.
  */
 int QVExecutorOutputs(QVExecutorHandle executor, uint32_t* out_count, QVNDArrayHandle** out_arrays);
 
@@ -1074,7 +1072,7 @@ int QVDataIterGetData(QVDataIterHandle iter, QVNDArrayHandle* out);
  * \brief Gives the labels of the current batch.
  * \param iter The iterator.
  * \param out Receives a new array, one-dimensional if there is one label for each instance. Its
- *            memory is reused for later batches, so copy what you keep.
+ *            memory is filled anew like that of the data.
  */
 int QVDataIterGetLabel(QVDataIterHandle iter, QVNDArrayHandle* out);
 
@@ -1390,10 +1388,11 @@ int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
  * may not outlast it. If not, it has random numbers of its own, and a callback may call
  * QVRandomSeed() there.
  *
- * Exit. At exit, and after QVNotifyShutdown(), no pass begins and no `del` is called any more. A
- * language that shuts down before the process exits, as interpreters do, must call that function
- * first, and without holding a lock that its callbacks need. Before code with callbacks of any kind
- * is unloaded, free what uses them and call QVNDArrayWaitAll().
+ * Exit. At exit, and after QVNotifyShutdown(), no pass begins and no `del` is called any more;
+ * those that are running get two seconds to end. A language that shuts down before the process
+ * exits, as interpreters do, must call that function first, and without holding a lock that its
+ * callbacks need. Before code with callbacks of any kind is unloaded, free what uses them and call
+ * QVNDArrayWaitAll().
  */
 
 /*! \brief What an array is to the pass that gets it. */
