@@ -140,7 +140,8 @@ int QVRandomSeed(int seed);
  * Work that has not started may be left out from now on. Its results then count as failed, but
  * QVNDArrayWaitAll() does not report that. What is done can still be read and saved.
  *
- * A binding with operators of its own must call this: see "Exit" in the part on these.
+ * A binding with operators of its own calls this before its language shuts down: see "Exit" in the
+ * part on these.
  */
 int QVNotifyShutdown(void);
 

@@ -48,6 +48,7 @@ struct RowBlock {
   const float* value = nullptr;
 
   Row<IndexType> operator[](size_t rowid) const {
+    // Programs that include this have no CHECK.
     if (rowid >= size) throw Error("Check failed: rowid < size");
     const size_t begin = offset[rowid];
     return {label[rowid], weight ? weight[rowid] : 1.0f, offset[rowid + 1] - begin, index + begin,

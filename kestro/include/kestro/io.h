@@ -4,8 +4,8 @@
  *
  * C++ programs that link the library have this header, data.h and input_split_shuffle.h. What fails
  * throws a kestro::Error. An object serves one thread at a time, in the process that made it: some
- * read ahead on a thread of their own, which a forked process lacks. That one cannot destroy them
- * either, so fork before you open inputs, or end it with _exit().
+ * read ahead on a thread of their own. A forked process lacks that, and cannot even destroy them:
+ * fork before you open inputs, or end the forked process with _exit().
  */
 #pragma once
 
