@@ -60,12 +60,14 @@
  * Work in progress. Operators, copies between arrays and executors only queue their work and
  * return; the library runs it on its own threads, in an order that gives every array the value it
  * would have if the calls had run one after the other. QVNDArraySyncCopyToCPU() waits for the
- * values it reads. The queue has no limit, so a loop that reads no results must wait now and then.
+ * values it reads. The queue has no limit, and nothing interrupts a wait: a loop that reads no
+ * results must wait every few steps.
  *
  * Failed work. When queued work fails, what it should have written is missing, and so is whatever
  * is computed from that. The next call that waits for such an array, copies it out or saves it
  * returns -1 with the message. Once the failure has been reported, the array can be filled again;
- * QVNDArrayWaitToWrite() makes it usable with the values it happens to hold.
+ * QVNDArrayWaitToWrite() makes it usable with the values it happens to hold. Training can go on: an
+ * update that a failure has prevented leaves the old weight to the next one.
  *
  * Threads. Any thread may call any function at any time. A single symbol, executor, iterator, store
  * or file is used by one thread at a time. Arrays may be shared freely; what is copied out or saved
@@ -129,7 +131,7 @@ const char* QVGetLastError(void);
 
 /*!
  * \brief Seeds the random numbers of the operators that the calling thread invokes, and of the
- *        executors that it binds, whichever thread runs those.
+ *        executors that it has bound or will bind, whichever thread runs those.
  * \param seed Equal seeds give equal numbers. All threads begin with the same one.
  */
 int QVRandomSeed(int seed);
@@ -352,6 +354,7 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  * Choosing. "softmax" turns the values along `axis` (the last one) into probabilities,
  * "log_softmax" into their logarithms. "pick" takes data and indices, and gives the value that each
  * index names along `axis`. "argmax_channel" gives the indices of the largest values along axis 1.
+ * "pick", "argmax" and "argmin" need an `axis`; "max", "min" and these two pass over NaN.
  *
  * Indices. "pick", "batch_take" and "one_hot" take them as int32, "take" and "Embedding" in the
  * type of the table: uint8 reaches row 255, float16 row 2048. Those that an operator gives, such as
@@ -1110,7 +1113,8 @@ int QVDataIterGetPadNum(QVDataIterHandle iter, int* pad);
  * its keys one after the other, from the least on. What it has done before a failure stays done. */
 
 /*!
- * \brief Decides what a push does to a stored value.
+ * \brief Decides what a push does to a stored value. It has no way to fail that: keep an error
+ *        until QVKVStorePush() has returned.
  * \param key The key.
  * \param received A new array with the sum of the pushed values; free it. The next push of the key
  *                 may overwrite it, and the sum of a single value is that value's own memory.
