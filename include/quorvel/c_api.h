@@ -1388,10 +1388,10 @@ int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
  * Threads. What describes an operator is called by the thread that creates, infers, binds or
  * invokes it. Passes run on threads of the library, those of dozens of operators at the same time,
  * and of more while these wait; with QUORVEL_ENGINE_TYPE=NaiveEngine they run inside the call that
- * queues them. A `del` may come on any thread, once all passes have returned. What a callback calls
- * counts as a call of its thread. If that is yours, a list that the library has handed out to you
- * may not outlast it. If not, it has random numbers of its own, and a callback may call
- * QVRandomSeed() there.
+ * queues them, and small ones ten times as fast. A `del` may come on any thread, once all passes
+ * have returned. What a callback calls counts as a call of its thread. If that is yours, a list
+ * that the library has handed out to you may not outlast it. If not, it has random numbers of its
+ * own, and a callback may call QVRandomSeed() there.
  *
  * Exit. At exit, and after QVNotifyShutdown(), no pass begins and no `del` is called any more;
  * those that are running get two seconds to end. A language that shuts down before the process
