@@ -9,6 +9,7 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <array>
 #include <chrono>
 #include <csignal>
 #include <cstdint>
@@ -83,6 +84,14 @@ TEST(Stream, TakesNoMemoryOnTheWordOfACount) {
   std::vector<uint64_t> read;
   EXPECT_TRUE(stream.Read(&read));
   EXPECT_EQ(read, numbers);
+  // So does one whose elements are larger than a step.
+  std::vector<std::array<uint64_t, 10000>> tables(3), tables_read;
+  tables[2].back() = 7;
+  stream.Seek(0);
+  stream.Write(tables);
+  stream.Seek(0);
+  EXPECT_TRUE(stream.Read(&tables_read));
+  EXPECT_EQ(tables_read, tables);
 }
 
 TEST(MemoryStream, StaysInsideAFixedBlock) {
