@@ -293,6 +293,20 @@ TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   EXPECT_EQ(std::distance(fs::directory_iterator(dir / ""), {}), 2);
 }
 
+TEST(FileStream, StaysAsItIsIfOnlyNumbersOfStandardStreamsAreFree) {
+  const TempDir dir;
+  ExpectInFork([&] {
+    const std::string path = dir.Write("file", "old");
+    const rlimit few = {20, 20};
+    setrlimit(RLIMIT_NOFILE, &few);
+    while (dup(STDOUT_FILENO) != -1) continue;
+    close(STDIN_FILENO);
+    EXPECT_ERROR(ReplaceFile(path), "Too many open files");
+    EXPECT_EQ(ReadFile(path), "old");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dir / ""), {}), 1);
+  });
+}
+
 TEST(FileStream, IsWholeForReadersWhileSeveralThreadsReplaceIt) {
   const TempDir dir;
   const std::string path = dir.Write("file", "x"), text(10000, 'x');

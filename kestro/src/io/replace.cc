@@ -72,8 +72,8 @@ std::unique_ptr<Stream> ReplaceFile(const std::string& uri) {
     fd = io::OpenPath(temporary, O_WRONLY | O_CREAT | O_EXCL, exists ? 0600 : 0666);
   } while (fd == -1 && errno == EEXIST);
   if (fd == -1) {
-    // Opening the old file would empty it, and there may be no room for the new one.
-    CHECK(errno != ENOSPC && errno != EDQUOT)
+    // Opening the old file would empty it, and there may be no room or number for the new one.
+    CHECK(errno != ENOSPC && errno != EDQUOT && errno != EMFILE && errno != ENFILE)
         << "LocalFileSystem: fail to replace \"" << uri << "\": " << std::strerror(errno);
     return in_place();
   }
