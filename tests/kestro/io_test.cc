@@ -293,6 +293,25 @@ TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   EXPECT_EQ(std::distance(fs::directory_iterator(dir / ""), {}), 2);
 }
 
+TEST(FileStream, ReplacesWhatALinkLeadsTo) {
+  namespace fs = std::filesystem;
+  const TempDir dir;
+  const std::string path = dir / "file", link = dir / "link";
+  fs::create_directory(dir / "links");
+  fs::create_symlink("../file", dir / "links/next");
+  fs::create_symlink("links/next", link);
+  std::string old;  // At first there is no file.
+  for (const std::string text : {"first", "second"}) {
+    const std::unique_ptr<Stream> out = ReplaceFile(link);
+    out->Write(text.data(), text.size());
+    EXPECT_EQ(ReadFile(path), old);
+    out->Flush();
+    EXPECT_EQ(ReadFile(path), text);
+    old = text;
+  }
+  EXPECT_TRUE(fs::is_symlink(link));
+}
+
 TEST(FileStream, StaysAsItIsIfOnlyNumbersOfStandardStreamsAreFree) {
   const TempDir dir;
   ExpectInFork([&] {
@@ -326,10 +345,11 @@ TEST(FileStream, IsWholeForReadersWhileSeveralThreadsReplaceIt) {
 
 TEST(FileStream, WritesWhereItIsWhatItCannotReplace) {
   const TempDir dir;
-  const std::string private_file = dir.Write("private", "old"), symbolic = dir / "symbolic",
+  const std::string private_file = dir.Write("private", "old"), output = dir / "output",
                     pipe = dir / "pipe";
-  std::vector<std::string> paths = {symbolic, pipe};
-  std::filesystem::create_symlink(dir.Write("opened", "old"), symbolic);
+  std::vector<std::string> paths = {output, pipe};
+  const int opened = open(dir.Write("opened", "old").c_str(), O_WRONLY);
+  std::filesystem::create_symlink("/dev/fd/" + std::to_string(opened), output);
   ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
   // New files in this folder are open to others now.
   if (ShareWithUser(dir / "", "system.posix_acl_default")) paths.push_back(private_file);
@@ -343,6 +363,7 @@ TEST(FileStream, WritesWhereItIsWhatItCannotReplace) {
     EXPECT_STREQ(text, "new");
     close(reader);
   }
+  close(opened);
 }
 
 TEST(FileStream, ReportsLostData) {
