@@ -1045,8 +1045,8 @@ int QVDataIterFree(QVDataIterHandle iter);
  * records take a new order, MNISTIter keeps the one that it began with.
  *
  * If the last batch was filled up from the start of the data, the new pass leaves those instances
- * out. With a "round_batch" of 0 every pass has them all, and QVDataIterGetPadNum() tells what to
- * skip at its end.
+ * out, and a second call starts one with all. With a "round_batch" of 0 every pass has them all,
+ * and QVDataIterGetPadNum() tells what to skip at its end.
  *
  * A new pass before the end of the last one begins wherever the threads that read ahead have got to
  * in their random numbers: its order and its changes to images depend on timing, whatever the seed.

@@ -27,6 +27,7 @@ void PrefetcherIter::Init(const kestro::parameter::KeyValues& kwargs) {
 bool PrefetcherIter::Fill(DataBatch** cell) {
   if (*cell) loader_->OfferMemory((*cell)->data.at(0).data());
   if (!loader_->Next()) return false;
+  ++filled_;
   const TBlobBatch& batch = loader_->Value();
   if (!*cell) {
     *cell = new DataBatch;
@@ -45,28 +46,24 @@ bool PrefetcherIter::Fill(DataBatch** cell) {
   }
   out.num_batch_padd = batch.num_batch_padd;
   std::copy(batch.inst_index.begin(), batch.inst_index.end(), out.index.begin());
-  ++filled_;
-  wrapped_ = batch.wrapped;
   return true;
 }
 
 void PrefetcherIter::Reset() {
   // The new pass leaves out the examples that filled up the last batch, unless nobody got them.
-  const bool padding_unseen = wrapped_ && taken_ < filled_;
+  const bool wrapped = loader_->Value().wrapped, is_whole = !wrapped || taken_ < filled_;
   filled_ = taken_ = 0;
-  wrapped_ = false;
   loader_->BeforeFirst();
-  if (padding_unseen) loader_->BeforeFirst();
+  if (wrapped && is_whole) loader_->BeforeFirst();
+  is_new_ = is_whole;
 }
 
 void PrefetcherIter::BeforeFirst() {
-  if (!used_) return;
-  producer_.BeforeFirst();
-  used_ = false;
+  if (!is_new_) producer_.BeforeFirst();
 }
 
 bool PrefetcherIter::Next() {
-  used_ = true;
+  is_new_ = false;
   if (current_) held_batches_.push_back(std::exchange(current_, nullptr));
   if (held_batches_.size() >= std::max<uint64_t>(param_.prefetch_buffer, 1)) {
     for (const NDArray& array : held_batches_.front()->data) array.WaitToWrite();

@@ -180,8 +180,8 @@ class PrefetcherIter : public IIterator<DataBatch> {
   ~PrefetcherIter() override;
 
   void Init(const kestro::parameter::KeyValues& kwargs) override;
-  /*! \brief Starts a new pass, unless this one is still untouched: a rewind would drop what was
-   *  read ahead, and the random numbers with it. */
+  /*! \brief Starts a new pass, unless this one is whole and still untouched: a rewind would drop
+   *  what was read ahead, and the random numbers with it. */
   void BeforeFirst() override;
   bool Next() override;
   /*! \brief The current batch. Its arrays are filled anew only after `prefetch_buffer` more calls
@@ -195,15 +195,14 @@ class PrefetcherIter : public IIterator<DataBatch> {
   std::unique_ptr<IIterator<TBlobBatch>> loader_;
   bool converts_labels_;
   PrefetcherParam param_;
-  /*! \brief Whether this pass has begun. */
-  bool used_ = false;
+  /*! \brief Whether this pass leaves no example out and is still to begin. */
+  bool is_new_ = true;
   DataBatch* current_ = nullptr;
   /*! \brief The batches that the caller may still be using, the oldest first. */
   std::deque<DataBatch*> held_batches_;
   /*! \brief Batches of this pass: made, and given to the caller. */
   size_t filled_ = 0;
   size_t taken_ = 0;
-  bool wrapped_ = false;
   kestro::ThreadedIter<DataBatch> producer_;
 };
 

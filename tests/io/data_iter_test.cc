@@ -74,12 +74,14 @@ TEST(CSVIter, FillsItsLastBatchFromTheStartOrWithNothing) {
     const char* batch_size;
     const char* round_batch;
     const char* passes[3];
+    int rewinds = 1;
   } cases[] = {
       {4, "2", "1", {"0 1/0 0/0 1+0|2 3/0 0/2 3+0|", "0 1/0 0/0 1+0|2 3/0 0/2 3+0|"}},
       {3,
        "2",
        "1",
        {"0 1/0 0/0 1+0|2 0/0 0/2 0+1|", "1 2/0 0/1 2+0|", "0 1/0 0/0 1+0|2 0/0 0/2 0+1|"}},
+      {3, "2", "1", {"0 1/0 0/0 1+0|2 0/0 0/2 0+1|", "0 1/0 0/0 1+0|2 0/0 0/2 0+1|"}, 2},
       {3, "2", "0", {"0 1/0 0/0 1+0|2 1/0 0/2 1+1|", "0 1/0 0/0 1+0|2 1/0 0/2 1+1|"}},
       {2, "4", "1", {"0 1 0 1/0 0 0 0/0 1 0 1+2|", "0 1 0 1/0 0 0 0/0 1 0 1+2|"}},
       {2, "3", "0", {"0 1 0/0 0 0/0 1 0+1|", "0 1 0/0 0 0/0 1 0+1|"}},
@@ -93,7 +95,7 @@ TEST(CSVIter, FillsItsLastBatchFromTheStartOrWithNothing) {
       if (!pass) break;
       EXPECT_EQ(Rest(iter), pass) << c.rows << " rows, batches of " << c.batch_size;
       EXPECT_FALSE(iter->Next());
-      iter->BeforeFirst();
+      for (int i = 0; i < c.rewinds; ++i) iter->BeforeFirst();
     }
   }
 }

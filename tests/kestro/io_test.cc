@@ -9,6 +9,7 @@
 #include <sys/xattr.h>
 #include <unistd.h>
 
+#include <array>
 #include <chrono>
 #include <csignal>
 #include <cstdint>
@@ -83,6 +84,14 @@ TEST(Stream, TakesNoMemoryOnTheWordOfACount) {
   std::vector<uint64_t> read;
   EXPECT_TRUE(stream.Read(&read));
   EXPECT_EQ(read, numbers);
+  // So does one whose elements are larger than a step.
+  std::vector<std::array<uint64_t, 10000>> tables(3), tables_read;
+  tables[2].back() = 7;
+  stream.Seek(0);
+  stream.Write(tables);
+  stream.Seek(0);
+  EXPECT_TRUE(stream.Read(&tables_read));
+  EXPECT_EQ(tables_read, tables);
 }
 
 TEST(MemoryStream, StaysInsideAFixedBlock) {
@@ -284,6 +293,39 @@ TEST(FileStream, ReplacesAFileOnceTheNewOneIsWhole) {
   EXPECT_EQ(std::distance(fs::directory_iterator(dir / ""), {}), 2);
 }
 
+TEST(FileStream, ReplacesWhatALinkLeadsTo) {
+  namespace fs = std::filesystem;
+  const TempDir dir;
+  const std::string path = dir / "file", link = dir / "link";
+  fs::create_directory(dir / "links");
+  fs::create_symlink("../file", dir / "links/next");
+  fs::create_symlink("links/next", link);
+  std::string old;  // At first there is no file.
+  for (const std::string text : {"first", "second"}) {
+    const std::unique_ptr<Stream> out = ReplaceFile(link);
+    out->Write(text.data(), text.size());
+    EXPECT_EQ(ReadFile(path), old);
+    out->Flush();
+    EXPECT_EQ(ReadFile(path), text);
+    old = text;
+  }
+  EXPECT_TRUE(fs::is_symlink(link));
+}
+
+TEST(FileStream, StaysAsItIsIfOnlyNumbersOfStandardStreamsAreFree) {
+  const TempDir dir;
+  ExpectInFork([&] {
+    const std::string path = dir.Write("file", "old");
+    const rlimit few = {20, 20};
+    setrlimit(RLIMIT_NOFILE, &few);
+    while (dup(STDOUT_FILENO) != -1) continue;
+    close(STDIN_FILENO);
+    EXPECT_ERROR(ReplaceFile(path), "Too many open files");
+    EXPECT_EQ(ReadFile(path), "old");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(dir / ""), {}), 1);
+  });
+}
+
 TEST(FileStream, IsWholeForReadersWhileSeveralThreadsReplaceIt) {
   const TempDir dir;
   const std::string path = dir.Write("file", "x"), text(10000, 'x');
@@ -303,10 +345,11 @@ TEST(FileStream, IsWholeForReadersWhileSeveralThreadsReplaceIt) {
 
 TEST(FileStream, WritesWhereItIsWhatItCannotReplace) {
   const TempDir dir;
-  const std::string private_file = dir.Write("private", "old"), symbolic = dir / "symbolic",
+  const std::string private_file = dir.Write("private", "old"), output = dir / "output",
                     pipe = dir / "pipe";
-  std::vector<std::string> paths = {symbolic, pipe};
-  std::filesystem::create_symlink(dir.Write("opened", "old"), symbolic);
+  std::vector<std::string> paths = {output, pipe};
+  const int opened = open(dir.Write("opened", "old").c_str(), O_WRONLY);
+  std::filesystem::create_symlink("/dev/fd/" + std::to_string(opened), output);
   ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
   // New files in this folder are open to others now.
   if (ShareWithUser(dir / "", "system.posix_acl_default")) paths.push_back(private_file);
@@ -320,6 +363,7 @@ TEST(FileStream, WritesWhereItIsWhatItCannotReplace) {
     EXPECT_STREQ(text, "new");
     close(reader);
   }
+  close(opened);
 }
 
 TEST(FileStream, ReportsLostData) {

@@ -178,7 +178,7 @@ bool Stream::Read(T* out) {
 template <typename Container>
 bool Stream::ReadElements(Container* out, size_t begin, uint64_t count) {
   using Element = typename Container::value_type;
-  constexpr size_t kStep = (size_t{64} << 10) / sizeof(Element);
+  constexpr size_t kStep = std::max<size_t>((64 << 10) / sizeof(Element), 1);
   if (count == 0) out->resize(begin);
   while (count != 0) {
     const size_t room = std::max(out->capacity() - begin, kStep);

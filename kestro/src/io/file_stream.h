@@ -37,6 +37,7 @@ inline int OpenPath(const std::string& path, int flags, mode_t mode) {
   if (fd == -1 || fd > STDERR_FILENO) return fd;
   const int above = Duplicate(fd);
   close(fd);
+  if (above == -1 && (flags & O_EXCL)) unlink(path.c_str());  // It was made for this call.
   return above;
 }
 
