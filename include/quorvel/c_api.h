@@ -431,23 +431,34 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  *     labels   (images, boxes, 5)              rows of a class from 0 and a box, up to a row of -1
  *     scores   (images, 1 + classes, anchors)  the background is first, as in `probabilities`
  *     offsets  (images, 4 * anchors)           from anchors to boxes; to learn where `mask` is 1
- *     classes  (images, anchors)               labels for the scores; 0: background, -1: ignore
+ *     classes  (images, anchors)               labels for the scores; 0: background, -1: use_ignore
  *     found    (images, anchors, 6)            rows of a class from 0, its score and a box; the
  *                                              class is -1 where there is none, also in between
  *
  * Each place has an anchor of each of the `sizes`, which are parts of width and height, and one of
- * the first size for each of the `ratios` (width by height) after the first. An image without boxes
- * is ignored as a whole. To learn from it, give it a box outside: 0, 2, 2, 2, 2.
+ * the first size for each of the `ratios` (width by height) after the first. All anchors of a place
+ * come before those of the next, so the channels of a convolution must become the last dimension.
+ * For offsets it has 4 channels for each anchor of a place, for scores 1 + classes:
  *
- * "_contrib_Proposal" takes one image. Each place has n anchors, one of each of the `scales` for
- * each of the `ratios` (height by width).
+ *     rows = transpose(convolution, axes=(0,2,3,1))
+ *     offsets = Flatten(rows)
+ *     scores = transpose(Reshape(rows, shape=(0,-1,1 + classes)), axes=(0,2,1))
+ *     probabilities = softmax(scores, axis=1)
+ *
+ * An image without boxes is ignored as a whole. To learn from it, give it a box outside: 0, 2, 2,
+ * 2, 2, and set minimum_negative_samples if you set negative_mining_ratio.
+ *
+ * "_contrib_Proposal" takes one image. Each place has n anchors: for each of the `ratios` (height
+ * by width) one of each of the `scales`, which count in `feature_stride` pixels.
  *
  *     boxes = _contrib_Proposal(probabilities, offsets, image)
  *
  *     probabilities  (1, 2 * n, height, width)  those of the background are first
- *     offsets        (1, 4 * n, height, width)
+ *     offsets        (1, 4 * n, height, width)  4 for each anchor: how far its centre moves, in
+ *                                               widths and heights, and logarithms of their growth
  *     image          (1, 3)                     height, width and scale
- *     boxes          (rpn_post_nms_top_n, 5)    rows of 0 and corners in pixels, for "ROIPooling"
+ *     boxes          (rpn_post_nms_top_n, 5)    rows of 0 and corners in pixels, for "ROIPooling",
+ *                                               repeated if there are fewer boxes
  */
 
 /* ---- Array functions: an older and smaller set of operations on arrays ---- */
