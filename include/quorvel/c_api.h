@@ -66,20 +66,22 @@
  * Failed work. When queued work fails, what it should have written is missing, and so is whatever
  * is computed from that. The next call that waits for such an array, copies it out or saves it
  * returns -1 with the message. Once the failure has been reported, the array can be filled again;
- * QVNDArrayWaitToWrite() makes it usable with the values it happens to hold. Training can go on: an
- * update that a failure has prevented leaves the old weight to the next one.
+ * QVNDArrayWaitToWrite() makes it usable with the values it happens to hold. Training can go on:
+ * until the failure is reported, updates leave the weights that it has reached as they are.
  *
  * Threads. Any thread may call any function at any time. A single symbol, executor, iterator, store
- * or file is used by one thread at a time. Arrays may be shared freely; what is copied out or saved
- * is one state of an array, whatever others do to it. The library's own threads use the cores that
- * the process had when it loaded the library, in forked processes too. They begin with the first
- * calls, and take signals as the thread does that makes these.
+ * or file is used by one thread at a time. Symbols made from one another share what they are made
+ * of: while one is changed, no other thread uses any of them. Arrays may be shared freely; what is
+ * copied out or saved is one state of an array, whatever others do to it. Give each thread a seed
+ * of its own: they draw the same random numbers. The library's own threads use the cores that the
+ * process had when it loaded the library, in forked processes too. They begin with the first calls,
+ * and take signals as the thread does that makes these.
  *
  * Forks. Call QVNDArrayWaitAll() before you fork: what was still queued or running is failed work
  * in the new process, which cannot go on with weights, states and stored values that it was to
  * update. Everything else can be used there: arrays, symbols, executors, stores, record files. A
  * data iterator serves only the process that made it; others can free it. Give each process a seed
- * of its own: they draw the same random numbers.
+ * of its own, too; of inherited executors, it reaches only those that the forking thread had bound.
  */
 #pragma once
 
@@ -354,33 +356,38 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  * Choosing. "softmax" turns the values along `axis` (the last one) into probabilities,
  * "log_softmax" into their logarithms. "pick" takes data and indices, and gives the value that each
  * index names along `axis`. "argmax_channel" gives the indices of the largest values along axis 1.
- * "pick", "argmax" and "argmin" need an `axis`; "max", "min" and these two pass over NaN.
+ * "pick", "argmax" and "argmin" need an `axis`. The last two pass over NaN, and so do "max" and
+ * "min" unless it comes first.
  *
  * Indices. "pick", "batch_take" and "one_hot" take them as int32, "take" and "Embedding" in the
  * type of the table: uint8 reaches row 255, float16 row 2048. Those that an operator gives, such as
- * "argmax", have the type of its data. Labels and the lengths of sequences are float32. "take" and
+ * "argmax", have the type of its data, and so have labels and the lengths of sequences. "take" and
  * "Embedding" refuse an index outside the table. Elsewhere a wrong index, or a label beyond the
  * classes, passes in silence.
  *
  * Types. A result has the type of its data, and so have running sums: "Cast" bytes and float16
  * before you add them up. A scalar takes that type first: 0.5 is 0 for integers, 300 is 44 for
- * uint8. Some operators take few types:
+ * uint8. Most other parameters have the precision of float32, even for float64, and so has what
+ * "normal" and "uniform" draw. Some operators take few types:
  *
  *     float32           dot, batch_dot, sort, argsort, topk, Pad, Crop, Correlation, BatchNorm,
  *                       InstanceNorm, L2Normalization, LRN, LeakyReLU, SoftmaxActivation,
  *                       GridGenerator, IdentityAttachKLSparseReg, regression outputs, detection
  *     float32, float64  FullyConnected, Convolution, Deconvolution, SpatialTransformer, norm
  *
- * Training. Four layers need a second look:
+ * Layers. Five need a second look:
  *
  *     BatchNorm           holds gamma at 1, in prediction too, unless fix_gamma is False; eps is
- *                         0.001. To keep one fixed while others learn, set use_global_stats.
+ *                         0.001. To keep one fixed while others learn, set use_global_stats, and
+ *                         ask for no gradients of its gamma and beta.
  *     SoftmaxOutput       wants preserve_shape for (batch, steps, classes), and multi_output for
  *                         (batch, classes, positions). Else each first index is one softmax, and
  *                         most labels are not read. With multi_output, "null" divides the gradient
- *                         by the number of positions.
+ *                         by the number of positions. Labels that are probabilities know neither
+ *                         normalization nor use_ignore.
  *     MakeLoss            divides by all dimensions but the last with "batch".
  *     regression outputs  divide by the number of label values of an instance.
+ *     SpatialTransformer  extrapolates beyond the left and upper edge; "BilinearSampler" gives 0.
  *
  * "SoftmaxOutput", "Softmax" and "SVMOutput" store their gradient even when asked to add it. The
  * gradient array of a label is left as it is. "max", "min" and "Pooling_v1" give the whole gradient
@@ -431,23 +438,34 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  *     labels   (images, boxes, 5)              rows of a class from 0 and a box, up to a row of -1
  *     scores   (images, 1 + classes, anchors)  the background is first, as in `probabilities`
  *     offsets  (images, 4 * anchors)           from anchors to boxes; to learn where `mask` is 1
- *     classes  (images, anchors)               labels for the scores; 0: background, -1: ignore
+ *     classes  (images, anchors)               labels for the scores; 0: background, -1: use_ignore
  *     found    (images, anchors, 6)            rows of a class from 0, its score and a box; the
  *                                              class is -1 where there is none, also in between
  *
  * Each place has an anchor of each of the `sizes`, which are parts of width and height, and one of
- * the first size for each of the `ratios` (width by height) after the first. An image without boxes
- * is ignored as a whole. To learn from it, give it a box outside: 0, 2, 2, 2, 2.
+ * the first size for each of the `ratios` (width by height) after the first. All anchors of a place
+ * come before those of the next, so the channels of a convolution must become the last dimension.
+ * For offsets it has 4 channels for each anchor of a place, for scores 1 + classes:
  *
- * "_contrib_Proposal" takes one image. Each place has n anchors, one of each of the `scales` for
- * each of the `ratios` (height by width).
+ *     rows = transpose(convolution, axes=(0,2,3,1))
+ *     offsets = Flatten(rows)
+ *     scores = transpose(Reshape(rows, shape=(0,-1,1 + classes)), axes=(0,2,1))
+ *     probabilities = softmax(scores, axis=1)
+ *
+ * An image without boxes is ignored as a whole. To learn from it, give it a box outside: 0, 2, 2,
+ * 2, 2, and set minimum_negative_samples if you set negative_mining_ratio.
+ *
+ * "_contrib_Proposal" takes one image. Each place has n anchors: for each of the `ratios` (height
+ * by width) one of each of the `scales`, which count in `feature_stride` pixels.
  *
  *     boxes = _contrib_Proposal(probabilities, offsets, image)
  *
  *     probabilities  (1, 2 * n, height, width)  those of the background are first
- *     offsets        (1, 4 * n, height, width)
+ *     offsets        (1, 4 * n, height, width)  4 for each anchor: how far its centre moves, in
+ *                                               widths and heights, and logarithms of their growth
  *     image          (1, 3)                     height, width and scale
- *     boxes          (rpn_post_nms_top_n, 5)    rows of 0 and corners in pixels, for "ROIPooling"
+ *     boxes          (rpn_post_nms_top_n, 5)    rows of 0 and corners in pixels, for "ROIPooling",
+ *                                               repeated if there are fewer boxes
  */
 
 /* ---- Array functions: an older and smaller set of operations on arrays ---- */
@@ -863,7 +881,8 @@ typedef void (*QVExecutorMonitorCallback)(const char* name, QVNDArrayHandle arra
  * \param symbol The symbol.
  * \param device_type QV_CPU.
  * \param device_id Number of the device; a negative one counts as 0. Executors take turns on one
- *                  device, and compute side by side on several.
+ *                  device, and compute side by side on several. Bind each in the thread that runs
+ *                  it: with a "Dropout", say, those that one thread has bound take turns anyway.
  * \param arg_count Number of arguments.
  * \param arg_arrays Their arrays, in the order of QVSymbolListArguments().
  * \param grad_arrays A list of the arrays that receive the arguments' gradients, of the arguments'
@@ -967,15 +986,16 @@ int QVExecutorSetMonitorCallback(QVExecutorHandle executor, QVExecutorMonitorCal
  * An iterator reads files and makes batches of them, on threads of its own and ahead of their use.
  * There are four kinds:
  *
- *   CSVIter               rows of numbers in text files; anything else, a heading too, is 0
+ *   CSVIter               rows of numbers in text files, read as float32 for any "dtype"; what
+ *                         follows a number is ignored, anything else is 0, a heading or "nan" too
  *   MNISTIter             the two files of handwritten digits, as far as they fill batches, with
  *                         pixels from 0 to below 1
  *   ImageRecordIter       images in a record file: decoded, augmented, less a mean, as float32
  *   ImageRecordUInt8Iter  the same as bytes, and so without mean, scale and mirror
  *
  * All but MNISTIter take several files with ";" between them, or a folder, whose files they read in
- * the order of their names. What is added later is not seen. Their paths cannot contain "#" or "?",
- * which begin other settings.
+ * the order of their names. What is added later is not seen, and a missing file is skipped if there
+ * are others. Their paths cannot contain "#" or "?", which begin other settings.
  *
  * Images come as (batch, channels, height, width), red first. Larger ones than "data_shape" are cut
  * to their middle. Labels stay as they are, whatever is cut, mirrored or rotated. Contrast and
@@ -996,10 +1016,11 @@ int QVExecutorSetMonitorCallback(QVExecutorHandle executor, QVExecutorMonitorCal
  * The text file that the parameter "path_imglist" names replaces these labels. It has a line for
  * each image, with its id and its labels.
  *
- * "shuffle" mixes only what is within some 16 MB of the file, so write the classes mixed.
- * "preprocess_threads" counts up to one less than half of the cores; with 1, the random changes to
- * images are the same on every machine. An iterator that is made anew for each pass needs another
- * "seed" each time. */
+ * "shuffle" mixes only what is within some 16 MB of the file, so write the classes mixed. With
+ * "shuffle_chunk_size", pieces of so many MB come in a random order, too. "preprocess_threads"
+ * counts up to one less than half of the cores; with 1, the random changes to images are the same
+ * on every machine. An iterator that is made anew for each pass needs another "seed" each time, and
+ * another "shuffle_chunk_seed". */
 
 /*!
  * \brief Lists the kinds of data iterators.
@@ -1054,7 +1075,7 @@ int QVDataIterFree(QVDataIterHandle iter);
 int QVDataIterBeforeFirst(QVDataIterHandle iter);
 
 /*!
- * \brief Goes on to the next batch.
+ * \brief Goes on to the next batch. Waits for queued work on the one whose memory that takes.
  *
  * A bad row or record fails the call for the batch that it belongs to, and every later one of this
  * pass. The batches before it arrive as usual. A JPEG file that is cut is not bad: it shows what it
@@ -1090,7 +1111,8 @@ int QVDataIterGetLabel(QVDataIterHandle iter, QVNDArrayHandle* out);
 int QVDataIterGetIndex(QVDataIterHandle iter, const uint64_t** out_index, uint64_t* out_size);
 
 /*!
- * \brief Tells how many instances at the end of the current batch only fill it up.
+ * \brief Tells how many instances at the end of the current batch only fill it up. Skip them if
+ *        "round_batch" is 0. Else they are the first of the next pass, which leaves them out.
  * \param iter The iterator.
  * \param pad Receives their number.
  */
@@ -1383,7 +1405,8 @@ int QVRecordIOReaderSeek(QVRecordIOHandle reader, size_t pos);
  * callback nor the work that it queues may depend on it. For the same reason QVNDArrayWaitAll()
  * fails in a callback. Otherwise the passes of "Custom" may call any function. Those of the other
  * two hold up the thread that would do the work, and so must not wait for any: no
- * QVNDArrayWaitToRead(), QVNDArrayWaitToWrite(), synchronous copy or saving. Nor must a `del`.
+ * QVNDArrayWaitToRead(), QVNDArrayWaitToWrite(), QVDataIterNext(), synchronous copy or saving. Nor
+ * must a `del`. During calls that wait, give up your language's lock: callbacks need it.
  *
  * Threads. What describes an operator is called by the thread that creates, infers, binds or
  * invokes it. Passes run on threads of the library, those of dozens of operators at the same time,

@@ -30,10 +30,11 @@
  * that were not computing when it forked.
  *
  * For the most answers a second, run a process for each core. Before these start, set
- * OMP_NUM_THREADS to 1 and QUORVEL_ENGINE_TYPE to NaiveEngine. If it must be one process, run a
- * predictor for each core, each in a thread of its own, and set OMP_NUM_THREADS to 1, and
- * QUORVEL_CPU_WORKER_NTHREADS as well as QUORVEL_CPU_TEMP_COPY to the number of cores. The first
- * alone leaves all work to one core.
+ * OMP_NUM_THREADS to 1 and QUORVEL_ENGINE_TYPE to NaiveEngine. If it must be one process, set
+ * OMP_NUM_THREADS to 1 and QUORVEL_CPU_WORKER_NTHREADS to the number of cores before it starts; the
+ * first alone leaves all work to one core. Then make and run a predictor for each core, each in a
+ * thread of its own: those that one thread has made take turns if they have a "Dropout", for
+ * example.
  */
 #pragma once
 

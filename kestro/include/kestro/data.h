@@ -56,7 +56,11 @@ struct RowBlock {
   }
 };
 
-/*! \brief Parses a text file into blocks of rows; IndexType is unsigned int or unsigned long. */
+/*!
+ * \brief Parses a text file into blocks of rows; IndexType is unsigned int or unsigned long.
+ *
+ * The file holds plain numbers, without quotes and comments. An index too large for its type wraps.
+ */
 template <typename IndexType>
 class Parser : public DataIter<RowBlock<IndexType>> {
  public:
@@ -85,7 +89,7 @@ class RowBlockIter : public DataIter<RowBlock<IndexType>> {
    * \brief Parses an input, see Parser::Create, into memory. The parser gets no arguments: what
    *  stands behind a "?" is dropped, and "auto" means "libsvm".
    *  With "#name" behind the URI the rows go to a cache file of that name, which is read in pages
-   *  and is used again by the next iterator that names it.
+   *  and is used again by the next iterator that names it, even if the input has changed.
    */
   [[gnu::visibility("default")]] static std::unique_ptr<RowBlockIter> Create(
       const std::string& uri, unsigned part_index, unsigned num_parts, const std::string& type);

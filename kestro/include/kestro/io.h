@@ -98,8 +98,8 @@ class InputSplit {
   virtual void BeforeFirst() = 0;
   /*!
    * \brief The next record.
-   *  A line of text ends with its line end, whose last byte is 0, or with a 0 behind its last byte.
-   *  Lines of "stdin" stay as they are, without a 0.
+   *  A line of text holds all line ends behind it, those of empty lines too. Its last byte is 0, or
+   *  else the byte behind it. Lines of "stdin" stay as they are, without a 0.
    */
   virtual bool NextRecord(Blob* out) = 0;
   /*! \brief The next chunk of whole records, or what is left of the current one.
@@ -112,8 +112,9 @@ class InputSplit {
   /*!
    * \brief Opens part `part_index` of `num_parts` of an input.
    * \param uri files, directories or patterns (regular expressions in the last component of a path)
-   *  joined by ";", or "stdin". A directory is read in the order of the names of its files. "#name"
-   *  behind it keeps the part in a cache file of that name.
+   *  joined by ";". A directory is read in the order of the names of its files. "#name" behind it
+   *  keeps the part in a cache file of that name, which is read from then on, even if the input
+   *  changes. "stdin" is for one reader, which gets all its lines, and can read a pipe only once.
    * \param type "text" (records are lines) or "recordio".
    */
   [[gnu::visibility("default")]] static std::unique_ptr<InputSplit> Create(const std::string& uri,
