@@ -75,7 +75,8 @@
  * copied out or saved is one state of an array, whatever others do to it. Give each thread a seed
  * of its own: they draw the same random numbers. The library's own threads use the cores that the
  * process had when it loaded the library, in forked processes too. They begin with the first calls,
- * and take signals as the thread does that makes these.
+ * and take signals as the thread does that makes these. All threads may go on while the process
+ * exits; join those first that use what is freed then, such as your global objects.
  *
  * Forks. Call QVNDArrayWaitAll() before you fork: what was still queued or running is failed work
  * in the new process, which cannot go on with weights, states and stored values that it was to
@@ -281,7 +282,8 @@ int QVNDArrayWaitToWrite(QVNDArrayHandle array);
 int QVNDArrayWaitAll(void);
 
 /*!
- * \brief Saves arrays to one file.
+ * \brief Saves arrays to one file, all as they are after the work that is queued now. Takes as much
+ *        memory again, for copies, so that others can go on with the arrays.
  * \param fname Path of the file, which is replaced when the new one is whole; hard links keep the
  *              old one. A program that is killed before leaves the new one as `fname`.*.tmp.
  * \param num_args Number of arrays.
@@ -438,7 +440,7 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  *     labels   (images, boxes, 5)              rows of a class from 0 and a box, up to a row of -1
  *     scores   (images, 1 + classes, anchors)  the background is first, as in `probabilities`
  *     offsets  (images, 4 * anchors)           from anchors to boxes; to learn where `mask` is 1
- *     classes  (images, anchors)               labels for the scores; 0: background, -1: use_ignore
+ *     classes  (images, anchors)               labels for scores with use_ignore; 0: background
  *     found    (images, anchors, 6)            rows of a class from 0, its score and a box; the
  *                                              class is -1 where there is none, also in between
  *

@@ -57,6 +57,13 @@ class NDArray {
   void WaitToRead() const;
   /*! \brief Returns when nothing pushed so far touches the array, which then is usable as it is. */
   void WaitToWrite() const;
+  /*!
+   * \brief Has the next write of a large array wait until the workers have got to it.
+   *
+   * Nothing else holds up a program that fills one new array after the other and reads no results:
+   * the arrays would wait in the queue, and take all memory.
+   */
+  void WaitForWorkers() const;
 
   /*! \brief Rows [begin, end) of the first dimension, sharing memory. */
   NDArray Slice(uint32_t begin, uint32_t end) const;
@@ -73,8 +80,9 @@ class NDArray {
   void SyncCopyFromCPU(const void* data, size_t size) const;
   void SyncCopyToCPU(void* data, size_t size) const;
 
-  /*! \brief Waits for the array, and throws whatever about it would make Save fail. */
-  void WaitToSave() const;
+  /*! \brief Copies of arrays as they are after all that has been pushed, to be saved while others
+   *  go on. Throws whatever about the arrays would make Save fail. */
+  static std::vector<NDArray> CopyToSave(const std::vector<NDArray>& arrays);
   /*! \brief Write and read one array; Load returns false when the stream ends early. */
   void Save(kestro::Stream* stream) const;
   bool Load(kestro::Stream* stream);

@@ -120,7 +120,11 @@ int QVNDArrayWaitToRead(QVNDArrayHandle array) {
 }
 
 int QVNDArrayWaitToWrite(QVNDArrayHandle array) {
-  return Guard([&] { Deref<NDArray>(array, "array").WaitToWrite(); });
+  return Guard([&] {
+    const NDArray& a = Deref<NDArray>(array, "array");
+    a.WaitForWorkers();
+    a.WaitToWrite();
+  });
 }
 
 int QVNDArrayWaitAll() {
@@ -141,9 +145,9 @@ int QVNDArraySave(const char* fname, uint32_t num_args, const QVNDArrayHandle* a
       for (uint32_t i = 0; i < num_args; ++i) names.push_back(CHECK_NOTNULL(keys[i]));
     }
     // Opening a file that cannot be replaced empties it, and it may hold the last good checkpoint.
-    for (const NDArray& array : arrays) array.WaitToSave();
+    const std::vector<NDArray> copies = NDArray::CopyToSave(arrays);
     const std::unique_ptr<kestro::Stream> stream = kestro::ReplaceFile(fname);
-    NDArray::Save(stream.get(), arrays, names);
+    NDArray::Save(stream.get(), copies, names);
     stream->Flush();
   });
 }
@@ -166,11 +170,12 @@ int QVNDArraySaveRawBytes(QVNDArrayHandle array, size_t* out_size, const char** 
     const NDArray& a = Deref<NDArray>(array, "array");
     CHECK_NOTNULL(out_size);
     CHECK_NOTNULL(out_buf);
-    a.WaitToSave();  // A failed call leaves the text that was handed out before.
+    // A failed call leaves the text that was handed out before.
+    const std::vector<NDArray> copy = NDArray::CopyToSave({a});
     std::string& bytes = QVAPIThreadLocalEntry::Get()->result_string;
     bytes.clear();
     kestro::MemoryStringStream stream(&bytes);
-    a.Save(&stream);
+    copy[0].Save(&stream);
     *out_size = bytes.size();
     *out_buf = bytes.data();
   });

@@ -4,7 +4,6 @@
 #include <cstring>
 #include <memory>
 #include <mutex>
-#include <thread>
 
 #include "ndarray/copy.h"
 
@@ -73,6 +72,12 @@ void NDArray::WaitToRead() const {
   if (!is_none()) Engine::Get()->WaitForVar(var());
 }
 
+void NDArray::WaitForWorkers() const {
+  constexpr size_t kLarge = 128 << 10;
+  if (is_none() || shape_.SizeInBytes(vexil::vexil_sizeof(dtype_)) < kLarge) return;
+  Engine::Get()->PushSync([](RunContext) {}, ctx(), {var()}, {});
+}
+
 void NDArray::WaitToWrite() const {
   if (is_none()) return;
   Engine::Get()->PushSync([](RunContext) {}, Context(), {}, {var()}, FnProperty::kAsync);
@@ -133,22 +138,25 @@ void CopyElements(const NDArray& from, const NDArray& to) {
   CopyBlob(source, false, to.data());
 }
 
-/*! \brief Copies when its turn has come, and waits. One of the memories may be the caller's. */
-void CopyInTurn(const NDArray& from, const NDArray& to) {
-  auto lent = std::make_shared<char>();
-  const std::weak_ptr<char> in_use = lent;
-  const auto copy = [from, to, in_use](RunContext) {
-    if (const auto use = in_use.lock()) CopyElements(from, to);
+/*!
+ * \brief Pushes a copy of what an array will hold by then to one that nobody else knows.
+ *
+ * An operation on both would take the old value if a failure of the array has been reported.
+ */
+void PushCopyOut(const NDArray& from, const NDArray& to) {
+  const auto copy = [from, to](RunContext, engine::CallbackOnComplete done) {
+    const auto read = [from, to, done](RunContext run_ctx) {
+      std::exception_ptr failure = std::move(run_ctx.failure);
+      try {
+        if (failure == nullptr) CopyElements(from, to);
+      } catch (...) {
+        failure = std::current_exception();
+      }
+      done(std::move(failure));
+    };
+    Engine::Get()->PushSync(read, from.ctx(), {from.var()}, {}, FnProperty::kAsync);
   };
-  Engine::Get()->PushSync(copy, from.ctx(), {from.var()}, {to.var()}, FnProperty::kAsync);
-  try {
-    to.WaitToRead();
-  } catch (...) {
-    // When the process exits, waits end before the work does, and callers free their memory.
-    lent.reset();
-    while (!in_use.expired()) std::this_thread::yield();
-    throw;
-  }
+  Engine::Get()->PushAsync(copy, from.ctx(), {}, {to.var()}, FnProperty::kAsync);
 }
 
 }  // namespace
@@ -171,17 +179,41 @@ void NDArray::SyncCopyFromCPU(const void* data, size_t size) const {
   CHECK(!is_none()) << "NDArray is not initialized";
   CHECK_EQ(shape_.Size(), size) << "Memory size do not match";
   CheckOnCPU(*this);
+  WaitForWorkers();
   const TBlob source(const_cast<void*>(data), shape_, vexil::cpu::kDevMask, dtype_);
-  CopyInTurn(NDArray(source, 0), *this);
+  const auto fill = [source, to = *this](RunContext) {
+    to.CheckAndAlloc();
+    CopyBlob(source, false, to.data());
+  };
+  Engine::Get()->PushSync(fill, ctx(), {}, {var()}, FnProperty::kAsync);
+  WaitToRead();
 }
 
 void NDArray::SyncCopyToCPU(void* data, size_t size) const {
   CHECK(!is_none()) << "NDArray is not initialized";
   CHECK_EQ(shape_.Size(), size) << "Memory size do not match";
   CheckOnCPU(*this);
-  // A copy alone would take the old value of an array whose failure has been reported.
-  WaitToRead();
-  CopyInTurn(*this, NDArray(TBlob(data, shape_, vexil::cpu::kDevMask, dtype_), 0));
+  const NDArray to(TBlob(data, shape_, vexil::cpu::kDevMask, dtype_), 0);
+  PushCopyOut(*this, to);
+  to.WaitToRead();
+}
+
+std::vector<NDArray> NDArray::CopyToSave(const std::vector<NDArray>& arrays) {
+  std::vector<NDArray> copies;
+  for (const NDArray& array : arrays) {
+    copies.emplace_back();
+    if (array.is_none()) continue;
+    // A record without dimensions ends there, and what follows would be read as the next one.
+    CHECK(array.shape_.ndim() != 0) << "an array without dimensions cannot be saved";
+    CheckOnCPU(array);
+    copies.back() = NDArray(array.shape_, array.ctx(), false, array.dtype_);
+  }
+  // In a row, so that no thread that changes them gets far in between.
+  for (size_t i = 0; i < arrays.size(); ++i) {
+    if (!arrays[i].is_none()) PushCopyOut(arrays[i], copies[i]);
+  }
+  for (const NDArray& copy : copies) copy.WaitToRead();
+  return copies;
 }
 
 void RandomSeed(uint32_t seed) { ResourceManager::Get()->SeedRandom(seed); }

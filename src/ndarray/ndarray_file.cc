@@ -20,28 +20,14 @@ bool ReadList(uint64_t count, std::vector<T>* list, const Read& read) {
 
 }  // namespace
 
-void NDArray::WaitToSave() const {
-  if (is_none()) return;
-  // A record without dimensions ends there, and what follows would be read as the next one.
-  CHECK(shape_.ndim() != 0) << "an array without dimensions cannot be saved";
-  if (ctx().dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
-  WaitToRead();
-  chunk_->CheckAndAlloc(true);
-}
-
 void NDArray::Save(kestro::Stream* stream) const {
-  WaitToSave();
   stream->Write(shape_.ndim());
   stream->Write(shape_.begin(), shape_.ndim() * sizeof(uint32_t));
   if (is_none()) return;
-  const Context ctx = this->ctx();
-  // Other threads may write the array meanwhile.
-  const NDArray copy(shape_, Context(), false, dtype_);
-  SyncCopyToCPU(copy.data().dptr_, shape_.Size());
-  stream->Write(static_cast<int32_t>(ctx.dev_type));
-  stream->Write(ctx.dev_id);
+  stream->Write(static_cast<int32_t>(ctx().dev_type));
+  stream->Write(ctx().dev_id);
   stream->Write(dtype_);
-  stream->Write(copy.data().dptr_, shape_.SizeInBytes(vexil::vexil_sizeof(dtype_)));
+  stream->Write(data().dptr_, shape_.SizeInBytes(vexil::vexil_sizeof(dtype_)));
 }
 
 bool NDArray::Load(kestro::Stream* stream) {
@@ -69,7 +55,6 @@ bool NDArray::Load(kestro::Stream* stream) {
 
 void NDArray::Save(kestro::Stream* stream, const std::vector<NDArray>& data,
                    const std::vector<std::string>& names) {
-  for (const NDArray& array : data) array.WaitToSave();
   stream->Write(kQVAPINDArrayListMagic);
   stream->Write(uint64_t{0});  // reserved
   stream->Write(uint64_t{data.size()});

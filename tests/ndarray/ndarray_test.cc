@@ -81,7 +81,7 @@ TEST(NDArray, IsCopiedAndSavedInOneStateWhileOthersWriteIt) {
     EXPECT_TRUE(is_whole(Read(array).data()));
     std::string record;
     kestro::MemoryStringStream stream(&record);
-    array.Save(&stream);
+    NDArray::CopyToSave({array})[0].Save(&stream);
     EXPECT_TRUE(is_whole(reinterpret_cast<const float*>(record.data() + 20)));
     array.SyncCopyFromCPU(std::vector<float>(size, 2).data(), size);
   }
@@ -97,21 +97,6 @@ TEST(NDArray, IsMissingUntilItIsFilledAgain) {
   for (int i = 0; i < 2; ++i) EXPECT_ERROR(Read(array), "broken");
   array.WaitToWrite();
   EXPECT_THAT(Read(array), ElementsAre(0, 1));
-}
-
-TEST(NDArray, LeavesMemoryAloneWhoseOwnerWaitsNoLonger) {
-  ExpectInFork([] {
-    const NDArray array = Range({2});
-    engine::CallbackOnComplete end;
-    Engine::Get()->PushAsync([&](RunContext, auto on_complete) { end = on_complete; }, Context(),
-                             {}, {array.var()}, FnProperty::kAsync);
-    Engine::Get()->Stop();
-    float values[] = {3, 4};
-    EXPECT_ERROR(array.SyncCopyFromCPU(values, 2), "when the process exited");
-    values[0] = 5;
-    end();
-    EXPECT_THAT(Read(array), ElementsAre(0, 1));
-  });
 }
 
 TEST(NDArray, HoldsZerosWhereNobodyHasWritten) {
@@ -145,7 +130,7 @@ TEST(NDArray, RefusesSizesThatMemoryCannotHave) {
 std::string Saved(const std::vector<NDArray>& data, const std::vector<std::string>& names) {
   std::string file;
   kestro::MemoryStringStream stream(&file);
-  NDArray::Save(&stream, data, names);
+  NDArray::Save(&stream, NDArray::CopyToSave(data), names);
   return file;
 }
 
