@@ -6,6 +6,8 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
+#include <chrono>
 #include <utility>
 #include <vector>
 
@@ -87,12 +89,20 @@ struct AtFork {
   std::vector<void (*)()> functions;
 };
 
+using Clock = std::chrono::steady_clock;
+
+/*! \brief When the process should be gone. */
+std::atomic<Clock::time_point> end_of_process{Clock::time_point()};
+/*! \brief Whether this thread ends the process, or the end may have to wait for it. */
+thread_local bool holds_up_exit = false;
+
 }  // namespace
 
 uint32_t generation = 1;
 
 std::thread StartThread(std::function<void()> body) {
   return std::thread([body = std::move(body)] {
+    holds_up_exit = true;
     fesetenv(FE_DFL_ENV);
     if (CPU_COUNT(&cores_of_process) != 0) {
       pthread_setaffinity_np(pthread_self(), sizeof(cores_of_process), &cores_of_process);
@@ -116,6 +126,15 @@ void DoNotHoldAtFork(void* lock) {
 AfterFork::AfterFork(void (*function)()) {
   const Outermost held;
   AtFork::Get().functions.push_back(function);
+}
+
+void NoteExit() {
+  holds_up_exit = true;
+  end_of_process = Clock::now() + std::chrono::seconds(2);
+}
+
+void AwaitExit() {
+  if (!holds_up_exit) std::this_thread::sleep_until(end_of_process.load());
 }
 
 }  // namespace kestro

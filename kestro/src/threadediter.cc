@@ -24,11 +24,6 @@ const AfterFork forget_producers([] { Running().producers.clear(); });
 
 }  // namespace
 
-bool ProducerThread::AllStopped() {
-  std::lock_guard<std::mutex> lock(Running().mutex);
-  return Running().stopped;
-}
-
 void ProducerThread::Start(std::function<void()> loop) {
   static struct AtExit {
     ~AtExit() { StopAllAtExit(); }
@@ -67,15 +62,19 @@ void ProducerThread::SignalDestroy() {
   std::lock_guard<std::mutex> lock(mutex_);
   producer_sig_ = kDestroy;
   producer_cond_.notify_one();
+  consumer_cond_.notify_all();
 }
 
 void ProducerThread::StopAllAtExit() {
+  NoteExit();
   std::lock_guard<std::mutex> lock(Running().mutex);
   Running().stopped = true;
-  for (ProducerThread* producer : Running().producers) producer->SignalDestroy();
+  auto& producers = Running().producers;
+  // The last ones first, which use the others and so know why these fail.
+  std::for_each(producers.rbegin(), producers.rend(), [](auto* last) { last->SignalDestroy(); });
   // A producer that reads an idle pipe may never end.
   const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(2);
-  for (ProducerThread* producer : Running().producers) {
+  for (ProducerThread* producer : producers) {
     std::unique_lock<std::mutex> lock(producer->mutex_);
     if (producer->consumer_cond_.wait_until(lock, deadline, [&] { return producer->ended_; })) {
       lock.unlock();

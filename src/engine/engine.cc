@@ -29,23 +29,15 @@ Engine* CreateEngine() {
 
 }  // namespace engine
 
-namespace {
-
-Engine* MakeEngineOfProcess() {
-  static Engine* const engine = engine::CreateEngine();
+std::shared_ptr<Engine> Engine::_GetSharedRef() {
+  // Never destroyed: other threads compute, and global objects wait for them, while the process
+  // exits.
+  static const auto* const engine = new std::shared_ptr<Engine>(engine::CreateEngine());
   static const kestro::AfterFork forget_threads([] {
-    auto* const threaded = dynamic_cast<engine::ThreadedEngine*>(engine);
+    auto* const threaded = dynamic_cast<engine::ThreadedEngine*>(engine->get());
     if (threaded != nullptr) threaded->ForgetThreads();
   });
-  return engine;
-}
-
-}  // namespace
-
-std::shared_ptr<Engine> Engine::_GetSharedRef() {
-  // Its memory stays, because other threads may push and wait while the process exits.
-  static std::shared_ptr<Engine> engine(MakeEngineOfProcess(), [](Engine* last) { last->Stop(); });
-  return engine;
+  return *engine;
 }
 
 Engine* Engine::Get() {

@@ -73,6 +73,8 @@ FailureList Failures::Add(const std::exception_ptr& exception) {
   } catch (const OperationError& error) {
     const std::lock_guard<std::mutex> lock(mutex_);
     return Unknown(error.failures, now());
+  } catch (const kestro::ExitError&) {
+    return {left_out};
   } catch (const std::exception& error) {
     text = error.what();
   } catch (...) {
@@ -111,6 +113,7 @@ void Failures::Restore(Spoiled* variable, uint64_t pushed) {
 }
 
 void Failures::Throw(const FailureList& failures) {
+  if (std::count(failures.begin(), failures.end(), left_out) != 0) kestro::AwaitExit();
   const std::lock_guard<std::mutex> lock(mutex_);
   const uint64_t now = now_ + 1;
   for (const std::shared_ptr<Failure>& failure : failures) {

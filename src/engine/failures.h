@@ -66,6 +66,10 @@ class Failures {
   /*! \brief An operation that writes the variable succeeded. */
   void Restore(Spoiled* variable, uint64_t pushed);
 
+  /*! \brief The failure of whatever fails only because the process exits. */
+  const std::shared_ptr<Failure> left_out =
+      std::make_shared<Failure>("This was still to be computed when the process exited");
+
   /*! \brief Throws the failures of a variable to whoever waits for it. */
   [[noreturn]] void Throw(const FailureList& failures);
   /*! \brief Throws the oldest failure that no wait has thrown, and counts all as thrown. */

@@ -258,7 +258,8 @@ void ThreadedEngine::ExecuteOprBlock(OprBlock* block) {
   // What writes nothing reports to somebody, and what frees a variable must not be left out.
   const bool needed = opr->writes == 0 || opr->deletes != nullptr;
   // While the process ends, others may still copy and save what is finished.
-  if (!needed && shutting_down_ && opr->prop != FnProperty::kAsync) Merge({left_out_}, &failures);
+  if (!needed && shutting_down_ && opr->prop != FnProperty::kAsync)
+    Merge({failures_.left_out}, &failures);
   if (!needed && !failures.empty()) {
     OnComplete(block, failures, false);
     EndOf(block);
@@ -298,7 +299,7 @@ FailureList ThreadedEngine::FailuresOfReads(OprBlock* block) {
 }
 
 FailureList ThreadedEngine::AddFailure(const std::exception_ptr& exception) {
-  return shutting_down_ ? FailureList{left_out_} : failures_.Add(exception);
+  return shutting_down_ ? FailureList{failures_.left_out} : failures_.Add(exception);
 }
 
 void ThreadedEngine::OnCompleteStatic(Engine* engine, void* param, std::exception_ptr failure) {
@@ -438,7 +439,9 @@ void ThreadedEngine::Wait(const Condition& condition, std::condition_variable* w
     sleepers_.erase(place);
   }
   --waiters_;
-  if (!finished) throw kestro::Error(left_out_->text);
+  if (finished) return;
+  kestro::AwaitExit();
+  throw kestro::ExitError(failures_.left_out->text);
 }
 
 void ThreadedEngine::WakeAll() {

@@ -173,9 +173,6 @@ class ThreadedEngine : public Engine {
   std::atomic<ThreadedVar*> traced_var_{nullptr};
   std::atomic<OprBlock*> traced_block_{nullptr};
   Failures failures_;
-  /*! \brief The failure of what does not run because the process ends. */
-  const std::shared_ptr<Failure> left_out_ =
-      std::make_shared<Failure>("This was still to be computed when the process exited");
 
   // Two counters, so that pushing threads and workers do not fight over one.
   alignas(64) std::atomic<uint64_t> pushed_{0};

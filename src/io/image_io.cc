@@ -56,6 +56,7 @@ void StoreImage(const cv::Mat& dst, const ImdecodeParam& param, const NDArray& o
   const TShape decoded{uint32_t(dst.rows), uint32_t(dst.cols), uint32_t(dst.channels())};
   CHECK_EQ(decoded, out.shape()) << "the image is not what its header and the flag announce";
   out.CheckAndAlloc();
+  const OpenCVInUse in_use;
   if (param.to_rgb && dst.channels() == 3) {
     cv::cvtColor(dst, AsMatrix(out.data()), cv::COLOR_BGR2RGB);
   } else {
@@ -176,6 +177,7 @@ void ImageCompute(const NodeAttrs& attrs, const OpContext& ctx, const Blobs& inp
                   const Requests& req, const Blobs& outputs) {
   if (req[0] == kNullOp) return;
   const TBlob& out = outputs[0];
+  const OpenCVInUse in_use;
   cv::Mat dst = AsMatrix(out);
   if (req[0] == kAddTo) dst = cv::Mat(dst.size(), dst.type());
   const uint8_t* const memory = dst.data;

@@ -61,10 +61,7 @@ class ImageRecordIter : public IIterator<DataInst> {
 
   bool NextChunk() {
     if (chunk_) prefetch_.Recycle(&chunk_);
-    const bool more = prefetch_.Next(&chunk_);
-    // The stages above must not take this for the end of the data, and save a mean image, say.
-    if (prefetch_.Stopping()) throw kestro::Error("The process exits");
-    if (!more) return false;
+    if (!prefetch_.Next(&chunk_)) return false;
     order_.clear();
     cursor_ = 0;
     for (uint32_t slice = 0; slice < chunk_->size(); ++slice) {

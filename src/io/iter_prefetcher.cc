@@ -1,6 +1,3 @@
-#include <quorvel/engine.h>
-#include <quorvel/storage.h>
-
 #include <algorithm>
 
 #include "io/stages.h"
@@ -15,10 +12,6 @@ PrefetcherIter::~PrefetcherIter() {
 
 void PrefetcherIter::Init(const kestro::parameter::KeyValues& kwargs) {
   param_.Init(kwargs, kestro::parameter::kIgnoreUnknown);
-  // Producers need both until they end, which they do before anything that is older than the first
-  // of them. The loader may have one, too.
-  Engine::Get();
-  Storage::Get();
   loader_->Init(kwargs);
   producer_.set_max_capacity(16);
   producer_.Init([this](DataBatch** cell) { return Fill(cell); }, [this] { Reset(); });

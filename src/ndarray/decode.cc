@@ -16,15 +16,22 @@ using namespace std::string_view_literals;
 
 constexpr size_t kNotFound = std::string_view::npos;
 
-/*! \brief Shared by those who decode. The exit takes it for good, before OpenCV's codecs go. */
-std::shared_mutex codecs_in_use;
-const kestro::AfterFork forget_decoders([] { new (&codecs_in_use) std::shared_mutex; });
+/*! \brief Shared by those who use OpenCV. The exit takes it for good. */
+std::shared_mutex in_use;
+const kestro::AfterFork forget_users([] { new (&in_use) std::shared_mutex; });
 
-struct Codecs {
-  // OpenCV makes them when they are first used, and what is made first goes last.
-  Codecs() { cv::haveImageWriter(".png"); }
-  ~Codecs() { codecs_in_use.lock(); }
-} codecs;
+struct StaticObjects {
+  // OpenCV makes its codecs and what spreads its loops on first use, and what is made first goes
+  // last.
+  StaticObjects() {
+    cv::haveImageWriter(".png");
+    cv::getNumThreads();
+  }
+  ~StaticObjects() {
+    kestro::NoteExit();
+    in_use.lock();
+  }
+} static_objects;
 
 bool HasAt(std::string_view file, size_t position, std::string_view bytes) {
   return position <= file.size() && file.substr(position, bytes.size()) == bytes;
@@ -82,9 +89,14 @@ cv::Mat HighBytes(const cv::Mat& wide) {
 
 }  // namespace
 
+OpenCVInUse::OpenCVInUse() : lock_(in_use, std::try_to_lock) {
+  if (lock_) return;
+  kestro::AwaitExit();
+  throw kestro::ExitError("The process exits");
+}
+
 cv::Mat DecodeImage(const void* data, size_t size, int flag, const std::string& name) {
-  const std::shared_lock<std::shared_mutex> using_codecs(codecs_in_use, std::try_to_lock);
-  if (!using_codecs) return {};
+  const OpenCVInUse in_use;
   std::string_view file(static_cast<const char*>(data), size);
   std::string completed;
   if (LacksEndMarker(file)) {

@@ -6,9 +6,22 @@
 #include <cstdint>
 #include <opencv2/core.hpp>
 #include <optional>
+#include <shared_mutex>
 #include <string>
 
 namespace quorvel {
+
+/*!
+ * \brief Held by engine operations and callers while they use OpenCV, whose static objects go when
+ *  the process exits. Fails from then on. Data iterators need none, since they end before that.
+ */
+class OpenCVInUse {
+ public:
+  OpenCVInUse();
+
+ private:
+  std::shared_lock<std::shared_mutex> lock_;
+};
 
 /*! \brief The most pixels that OpenCV decodes, and so the most that we make of an image. */
 constexpr int64_t kMaxPixels = int64_t{1} << 30;

@@ -131,7 +131,8 @@ TEST(ThreadedIterDeathTest, StartsNoProducerAfterwards) {
         ThreadedIter<int> late;
         late.Init([](int**) -> bool { _exit(1); });
         late.BeforeFirst();
-        _exit(late.Next() ? 1 : 7);
+        EXPECT_ERROR(late.Next(), "The process exits");
+        _exit(HasFailure() ? 1 : 7);
       }
     } older;
     ThreadedIter<int>().Init([](int**) { return false; });

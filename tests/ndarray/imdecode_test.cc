@@ -104,9 +104,12 @@ struct Oldest {
   void (*at_exit)();
 } oldest __attribute__((init_priority(101)));
 
-TEST(ImdecodeDeathTest, FindsNoImageOnceTheCodecsHaveGone) {
+TEST(ImdecodeDeathTest, FailsOnceTheCodecsHaveGone) {
   static const auto& image = *new auto(Encode(CV_8UC3));
-  oldest.at_exit = [] { _exit(DecodeImage(image.data(), image.size(), 1).empty() ? 7 : 1); };
+  oldest.at_exit = [] {
+    EXPECT_ERROR(DecodeImage(image.data(), image.size(), 1), "The process exits");
+    _exit(HasFailure() ? 1 : 7);
+  };
   EXPECT_EXIT(std::exit(0), testing::ExitedWithCode(7), "");
   oldest.at_exit = nullptr;
 }

@@ -1,7 +1,7 @@
 /*!
  * \file process.h
- * \brief What the library owes to the process it lives in: threads on all its cores, and a life
- *  after a fork.
+ * \brief What the library owes to the process it lives in: threads on all its cores, a life after a
+ *  fork, and a quiet end.
  *
  * A forked process has one thread, the one that forked. What the others were doing has stopped
  * halfway. So locks that guard something which lasts are held while the process forks; threads, and
@@ -10,8 +10,13 @@
  * For the same reason one lock, held at a fork, surrounds the making of every static variable of a
  * function. So what makes one must not wait for other threads, which may need one, too. This can
  * hang: `static const bool ready = [] { ParallelFor(...); return true; }();`
+ *
+ * Threads compute until the process is gone, so whatever they use is never destroyed. Only what
+ * depends on others, such as callbacks and OpenCV, stops when the process exits.
  */
 #pragma once
+
+#include <kestro/error.h>
 
 #include <cstdint>
 #include <functional>
@@ -41,6 +46,22 @@ void DoNotHoldAtFork(void* lock);
 struct AfterFork {
   explicit AfterFork(void (*function)());
 };
+
+/*! \brief Comes before anything stops because the process exits. */
+void NoteExit();
+
+/*! \brief What fails for no other reason than that the process exits. */
+struct ExitError : Error {
+  using Error::Error;
+};
+
+/*!
+ * \brief Comes before a caller gets such a failure.
+ *
+ * Programs would take it for a real one, report it and end with a failure. So whoever is not ending
+ * the process gets it no sooner than that should be done.
+ */
+void AwaitExit();
 
 /*!
  * \brief A lock that is free in a forked process, with what it guards in order: fork waits for it.

@@ -6,6 +6,7 @@
 
 #include <kestro/data.h>
 #include <kestro/logging.h>
+#include <kestro/process.h>
 
 #include <condition_variable>
 #include <cstddef>
@@ -26,10 +27,6 @@ namespace kestro {
  * exist before it starts.
  */
 class ProducerThread {
- public:
-  /*! \brief Whether the process exits, and an end of data may only be that of its producer. */
-  static bool AllStopped();
-
  protected:
   enum Signal { kProduce, kBeforeFirst, kDestroy };
 
@@ -87,17 +84,22 @@ class ThreadedIter : public DataIter<DType>, private ProducerThread {
           producer_cond_.wait(lock);
         }
       }
-      produce_end_ = true;
     });
   }
 
   /*! \brief Takes the next cell, which is the caller's until Recycle; false at the end. */
   bool Next(DType** out) {
     std::unique_lock<std::mutex> lock(mutex_);
-    if (producer_sig_ == kDestroy) return false;
-    CHECK(producer_sig_ == kProduce)
+    CHECK(producer_sig_ != kBeforeFirst)
         << "Make sure you call BeforeFirst not inconcurrent with Next!";
-    consumer_cond_.wait(lock, [this] { return !queue_.empty() || produce_end_; });
+    consumer_cond_.wait(
+        lock, [this] { return !queue_.empty() || produce_end_ || producer_sig_ == kDestroy; });
+    if (producer_sig_ == kDestroy && (error_ || !produce_end_)) {
+      // The last cell may lack something, and nobody may take this for the end of the data.
+      lock.unlock();
+      AwaitExit();
+      throw ExitError("The process exits");
+    }
     if (queue_.empty()) {
       if (error_) std::rethrow_exception(error_);
       return false;
@@ -150,6 +152,8 @@ class ThreadedIter : public DataIter<DType>, private ProducerThread {
       cells->clear();
     }
     delete std::exchange(out_data_, nullptr);
+    produce_end_ = true;
+    error_ = nullptr;
   }
 
   static void NotImplemented() { LOG(FATAL) << "BeforeFirst is not supported"; }

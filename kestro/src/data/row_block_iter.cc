@@ -90,7 +90,6 @@ class DiskRowIter : public RowBlockIter<IndexType> {
       page.Reset();
     }
     if (!page.label.empty()) page.Save(cache.get());
-    CHECK(!ProducerThread::AllStopped()) << "The process exits: no cache file " << cache_file;
     cache->Flush();
     progress.Finish();
   }

@@ -48,7 +48,7 @@ const kestro::AfterFork forget_callbacks([] {
 struct Running {
   Running() {
     const std::lock_guard<std::mutex> lock(all.mutex);
-    if (all.stopped) throw kestro::Error("No callback runs while the process is ending");
+    if (all.stopped) throw kestro::ExitError("No callback runs while the process is ending");
     if (obstacle_here != nullptr) throw kestro::Error(obstacle_here);
     ++all.running;
     ++running_here;
@@ -121,10 +121,11 @@ void AskShapes(
 
 void PrepareCallbacks(Context ctx) {
   common::CheckCpu(ctx, "GPU is not enabled");
-  [[maybe_unused]] static const int registered = [] {
-    Engine::Get();  // What is made first ends last, and callbacks may wait for its work.
-    return std::atexit(StopCallbacks);
-  }();
+  [[maybe_unused]] static const int registered = std::atexit([] {
+    StopCallbacks();
+    // A callback that ends the process never returns to those that wait for it.
+    if (running_here != 0) Engine::Get()->Stop();
+  });
 }
 
 std::exception_ptr RunCallback(const std::function<void()>& call) {
@@ -138,6 +139,9 @@ std::exception_ptr RunCallback(const std::function<void()>& call) {
     const std::lock_guard<std::mutex> lock(Callbacks::Get().mutex);
     Callbacks::Get().stopped = true;
     throw;
+  } catch (const kestro::ExitError&) {
+    kestro::AwaitExit();
+    return std::current_exception();
   } catch (...) {
     return std::current_exception();
   }
@@ -148,6 +152,7 @@ void RefuseCallbacksHere(const char* reason) { obstacle_here = reason; }
 bool EngineWaitsForThisThread() { return running_here != 0 && !engine::IsNaive(*Engine::Get()); }
 
 void StopCallbacks() {
+  kestro::NoteExit();
   Callbacks& all = Callbacks::Get();
   std::unique_lock<std::mutex> lock(all.mutex);
   if (std::exchange(all.stopped, true)) return;
