@@ -297,6 +297,36 @@ TEST_P(EngineTest, TheProcessExitsCleanlyWithWorkInTheQueue) {
   EXPECT_EXIT(exit_early(), ::testing::ExitedWithCode(7), "");
 }
 
+TEST_P(EngineTest, OtherThreadsComputeUntilTheProcessIsGone) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exit_beside_a_thread = [](bool joins) {
+    setenv("QUORVEL_ENGINE_TYPE", GetParam().name, 1);
+    static struct Global {
+      std::thread thread;
+      std::atomic<int> steps{0};
+      std::atomic<bool> stop{false};
+      ~Global() {
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        stop = true;
+        if (thread.joinable()) thread.join();
+      }
+    } global;
+    global.thread = std::thread([] {
+      NDArray array({100}, Context());
+      for (; !global.stop; ++global.steps) {
+        array = 1;
+        array.WaitToRead();
+      }
+    });
+    while (global.steps < 10) std::this_thread::yield();
+    if (!joins) global.thread.detach();
+    std::exit(7);
+  };
+  for (const bool joins : {false, true}) {
+    EXPECT_EXIT(exit_beside_a_thread(joins), ::testing::ExitedWithCode(7), "");
+  }
+}
+
 TEST_P(EngineTest, ArraysAreFreedWhileTheProcessExits) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto exit_early = [] {

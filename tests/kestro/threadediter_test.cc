@@ -115,11 +115,13 @@ TEST(ThreadedIterDeathTest, EndsItsProducerBeforeOlderStaticObjects) {
       if (*cell == nullptr) *cell = new int;
       return true;
     });
-    for (int* cell = nullptr; iter->Next(&cell);) {
-      static int taken = 0;
-      if (++taken == 10) std::exit(0);
-      iter->Recycle(&cell);
-    }
+    static std::atomic<int> taken{0};
+    std::thread([iter] {
+      for (int* cell = nullptr; iter->Next(&cell); ++taken) iter->Recycle(&cell);
+      _exit(2);  // This is not the end of the data.
+    }).detach();
+    while (taken < 10) std::this_thread::yield();
+    std::exit(0);
   };
   EXPECT_EXIT(exit_beside_a_producer(), ::testing::ExitedWithCode(0), "");
 }

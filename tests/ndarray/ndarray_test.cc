@@ -54,12 +54,36 @@ TEST(NDArray, CopiesBetweenOverlappingPartsOfItself) {
   EXPECT_THAT(Read(array), ElementsAre(0, 0, 1, 2, 4));
 }
 
-TEST(NDArray, IsFilledWhileOtherWorkRuns) {
+TEST(NDArray, IsFilledWhileOtherWorkRunsUnlessItIsLarge) {
   std::promise<void> go;
   Engine::Get()->PushSync([&go](RunContext) { go.get_future().wait(); }, Context(), {}, {});
-  const auto filled = std::async(std::launch::async, [] { Range({4}); });
-  EXPECT_EQ(filled.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  const auto large = std::async(std::launch::async, [] { Range({1 << 15}); });
+  const auto small = std::async(std::launch::async, [] { Range({4}); });
+  EXPECT_EQ(small.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  EXPECT_EQ(large.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
   go.set_value();
+}
+
+TEST(NDArray, AreSavedAsOfOneMoment) {
+  const NDArray busy = Range({2});
+  NDArray array = Range({2});
+  engine::CallbackOnComplete end;
+  Engine::Get()->PushAsync([&](RunContext, auto done) { end = done; }, Context(), {}, {busy.var()},
+                           FnProperty::kAsync);
+  auto copies = std::async(std::launch::async, [&] { return NDArray::CopyToSave({busy, array}); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(50));
+  array += 1;
+  array.WaitToRead();  // Meanwhile nothing holds it.
+  end();
+  EXPECT_THAT(Read(copies.get()[1]), ElementsAre(0, 1));
+}
+
+TEST(NDArray, CanBeFilledAndSavedAfterTheNoticeOfShutdown) {
+  ExpectInFork([] {
+    Engine::Get()->NotifyShutdown();
+    const NDArray array = Range({1 << 15});
+    EXPECT_EQ(Read(NDArray::CopyToSave({array})[0]), Read(array));
+  });
 }
 
 TEST(NDArray, IsCopiedAndSavedInOneStateWhileOthersWriteIt) {

@@ -317,11 +317,32 @@ TEST_P(Callbacks, MayBeHeldForGoodWhenTheProcessExits) {
   EXPECT_EXIT(exit_and_hold(), ::testing::ExitedWithCode(7), "");
 }
 
+TEST_P(Callbacks, TellNobodyThatTheProcessExits) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exit_beside_a_thread = [&] {
+    std::atomic<int> steps{0};
+    std::thread([&] {
+      for (; binding.Invoke(a, b, out) == 0 && QVNDArrayWaitToRead(out) == 0; ++steps) continue;
+      _exit(1);
+    }).detach();
+    while (steps < 10) std::this_thread::yield();
+    std::exit(7);
+  };
+  EXPECT_EXIT(exit_beside_a_thread(), ::testing::ExitedWithCode(7), "");
+}
+
 TEST_P(ArrayCallbacks, MayEndTheProcess) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
-  binding.forward = [](const Pass&) -> bool { std::exit(7); };
-  EXPECT_EXIT((binding.Invoke(a, b, out), std::this_thread::sleep_for(1min)),
-              ::testing::ExitedWithCode(7), "");
+  const auto exit_in_callback = [&] {
+    static struct Global {
+      QVNDArrayHandle result;
+      ~Global() { QVNDArrayWaitToRead(result); }
+    } global{out};
+    binding.forward = [](const Pass&) -> bool { std::exit(7); };
+    binding.Invoke(a, b, out);
+    std::this_thread::sleep_for(1min);
+  };
+  EXPECT_EXIT(exit_in_callback(), ::testing::ExitedWithCode(7), "");
 }
 
 TEST_P(TableCallbacks, AreNotTakenFromAnAddressThatOnlyATextNames) {
