@@ -66,23 +66,24 @@
  * Failed work. When queued work fails, what it should have written is missing, and so is whatever
  * is computed from that. The next call that waits for such an array, copies it out or saves it
  * returns -1 with the message. Once the failure has been reported, the array can be filled again;
- * QVNDArrayWaitToWrite() makes it usable with the values it happens to hold. Training can go on:
- * until the failure is reported, updates leave the weights that it has reached as they are.
+ * QVNDArrayWaitToWrite() makes it usable with the values it happens to hold. Training can go on,
+ * but weights that the failure has reached stay as they are until it is reported.
  *
  * Threads. Any thread may call any function at any time. A single symbol, executor, iterator, store
- * or file is used by one thread at a time. Symbols made from one another share what they are made
- * of: while one is changed, no other thread uses any of them. Arrays may be shared freely; what is
- * copied out or saved is one state of an array, whatever others do to it. Give each thread a seed
- * of its own: they draw the same random numbers. The library's own threads use the cores that the
- * process had when it loaded the library, in forked processes too. They begin with the first calls,
- * and take signals as the thread does that makes these. All threads may go on while the process
- * exits; join those first that use what is freed then, such as your global objects.
+ * or file is used by one thread at a time, and so are symbols made from one another while one of
+ * them is changed. Arrays may be shared freely; what is copied out or saved is one state of an
+ * array, whatever others do to it. Give each thread a seed of its own, or all draw the same random
+ * numbers, and bind its executors there: the seed reaches no others, and with a "Dropout", say,
+ * those of one thread take turns. The library's own threads use the cores that the process had when
+ * it loaded the library, in forked processes too. They begin with the first calls, and take signals
+ * as the thread does that makes these. Threads go on while the process exits: before that, join
+ * those that use your global objects.
  *
  * Forks. Call QVNDArrayWaitAll() before you fork: what was still queued or running is failed work
  * in the new process, which cannot go on with weights, states and stored values that it was to
  * update. Everything else can be used there: arrays, symbols, executors, stores, record files. A
  * data iterator serves only the process that made it; others can free it. Give each process a seed
- * of its own, too; of inherited executors, it reaches only those that the forking thread had bound.
+ * of its own, too.
  */
 #pragma once
 
@@ -249,7 +250,8 @@ int QVNDArrayGetDType(QVNDArrayHandle array, int* out_dtype);
 int QVNDArrayGetContext(QVNDArrayHandle array, int* out_device_type, int* out_device_id);
 
 /*!
- * \brief Fills an array, after waiting for all pending work on it.
+ * \brief Fills an array, after waiting for all pending work on it. A large one also waits for other
+ *        work that is queued.
  * \param array The array to fill.
  * \param data Elements of the array's own type, row by row.
  * \param size Their number (not bytes), which must be the array's.
@@ -282,10 +284,10 @@ int QVNDArrayWaitToWrite(QVNDArrayHandle array);
 int QVNDArrayWaitAll(void);
 
 /*!
- * \brief Saves arrays to one file, all as they are after the work that is queued now. Takes as much
- *        memory again, for copies, so that others can go on with the arrays.
+ * \brief Saves arrays to one file, all as they are after the work that is queued now. Copies them
+ *        first, which takes as much memory again.
  * \param fname Path of the file, which is replaced when the new one is whole; hard links keep the
- *              old one. A program that is killed before leaves the new one as `fname`.*.tmp.
+ *              old one. A program that is killed before leaves a file *.tmp beside it.
  * \param num_args Number of arrays.
  * \param args The arrays.
  * \param keys As many names, or null to save none.
@@ -358,8 +360,8 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  * Choosing. "softmax" turns the values along `axis` (the last one) into probabilities,
  * "log_softmax" into their logarithms. "pick" takes data and indices, and gives the value that each
  * index names along `axis`. "argmax_channel" gives the indices of the largest values along axis 1.
- * "pick", "argmax" and "argmin" need an `axis`. The last two pass over NaN, and so do "max" and
- * "min" unless it comes first.
+ * "pick", "argmax" and "argmin" need an `axis`. The last two pass over NaN; "max" and "min" may
+ * give one that comes first.
  *
  * Indices. "pick", "batch_take" and "one_hot" take them as int32, "take" and "Embedding" in the
  * type of the table: uint8 reaches row 255, float16 row 2048. Those that an operator gives, such as
@@ -433,14 +435,14 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  * Detection. Three layers find boxes in images:
  *
  *     anchors = _contrib_MultiBoxPrior(features)
- *     offsets, mask, classes = _contrib_MultiBoxTarget(anchors, labels, scores)
+ *     offsets, mask, targets = _contrib_MultiBoxTarget(anchors, labels, scores)
  *     found = _contrib_MultiBoxDetection(probabilities, offsets, anchors)
  *
  *     anchors  (1, anchors, 4)                 boxes: left, top, right, bottom, from 0 to 1
  *     labels   (images, boxes, 5)              rows of a class from 0 and a box, up to a row of -1
  *     scores   (images, 1 + classes, anchors)  the background is first, as in `probabilities`
  *     offsets  (images, 4 * anchors)           from anchors to boxes; to learn where `mask` is 1
- *     classes  (images, anchors)               labels for scores with use_ignore; 0: background
+ *     targets  (images, anchors)               labels for the scores; 0: background
  *     found    (images, anchors, 6)            rows of a class from 0, its score and a box; the
  *                                              class is -1 where there is none, also in between
  *
@@ -452,7 +454,7 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  *     rows = transpose(convolution, axes=(0,2,3,1))
  *     offsets = Flatten(rows)
  *     scores = transpose(Reshape(rows, shape=(0,-1,1 + classes)), axes=(0,2,1))
- *     probabilities = softmax(scores, axis=1)
+ *     probabilities = SoftmaxOutput(scores, targets, multi_output=True, use_ignore=True)
  *
  * An image without boxes is ignored as a whole. To learn from it, give it a box outside: 0, 2, 2,
  * 2, 2, and set minimum_negative_samples if you set negative_mining_ratio.
@@ -883,8 +885,7 @@ typedef void (*QVExecutorMonitorCallback)(const char* name, QVNDArrayHandle arra
  * \param symbol The symbol.
  * \param device_type QV_CPU.
  * \param device_id Number of the device; a negative one counts as 0. Executors take turns on one
- *                  device, and compute side by side on several. Bind each in the thread that runs
- *                  it: with a "Dropout", say, those that one thread has bound take turns anyway.
+ *                  device, and compute side by side on several.
  * \param arg_count Number of arguments.
  * \param arg_arrays Their arrays, in the order of QVSymbolListArguments().
  * \param grad_arrays A list of the arrays that receive the arguments' gradients, of the arguments'
@@ -1068,8 +1069,7 @@ int QVDataIterFree(QVDataIterHandle iter);
  * records take a new order, MNISTIter keeps the one that it began with.
  *
  * If the last batch was filled up from the start of the data, the new pass leaves those instances
- * out, and a second call starts one with all. With a "round_batch" of 0 every pass has them all,
- * and QVDataIterGetPadNum() tells what to skip at its end.
+ * out, and a second call starts one with all. With a "round_batch" of 0 every pass has them all.
  *
  * A new pass before the end of the last one begins wherever the threads that read ahead have got to
  * in their random numbers: its order and its changes to images depend on timing, whatever the seed.
@@ -1077,7 +1077,7 @@ int QVDataIterFree(QVDataIterHandle iter);
 int QVDataIterBeforeFirst(QVDataIterHandle iter);
 
 /*!
- * \brief Goes on to the next batch. Waits for queued work on the one whose memory that takes.
+ * \brief Goes on to the next batch, after waiting for queued work on the old one that it replaces.
  *
  * A bad row or record fails the call for the batch that it belongs to, and every later one of this
  * pass. The batches before it arrive as usual. A JPEG file that is cut is not bad: it shows what it
@@ -1113,8 +1113,8 @@ int QVDataIterGetLabel(QVDataIterHandle iter, QVNDArrayHandle* out);
 int QVDataIterGetIndex(QVDataIterHandle iter, const uint64_t** out_index, uint64_t* out_size);
 
 /*!
- * \brief Tells how many instances at the end of the current batch only fill it up. Skip them if
- *        "round_batch" is 0. Else they are the first of the next pass, which leaves them out.
+ * \brief Tells how many instances at the end of the current batch only fill it up. To test on each
+ *        instance once, set "round_batch" to 0 and skip these.
  * \param iter The iterator.
  * \param pad Receives their number.
  */
