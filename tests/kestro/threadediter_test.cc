@@ -146,3 +146,19 @@ TEST(ThreadedIterDeathTest, BeginsNoPassAfterwards) {
   };
   EXPECT_EXIT(read_at_exit(), ::testing::ExitedWithCode(7), "");
 }
+
+TEST(ThreadedIterDeathTest, TellsNoOtherThreadBeforeTheProcessIsGone) {
+  static const auto exit_beside_an_idle_producer = [] {
+    static auto& idle = *new ThreadedIter<int>;
+    idle.Init([](int**) -> bool {
+      while (true) pause();
+    });
+    std::thread([] {
+      EXPECT_ANY_THROW(idle.Next());
+      _exit(1);
+    }).detach();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    std::exit(7);
+  };
+  EXPECT_EXIT(exit_beside_an_idle_producer(), ::testing::ExitedWithCode(7), "");
+}
