@@ -162,7 +162,7 @@ class Engine {
    */
   virtual void WaitForAll() = 0;
   /*! \brief Ends the threads of the engine. Operations that have not started never run, and waits
-   *  for them throw. This is what happens to the engine of the process at exit. */
+   *  for them throw. Comes when a function that the engine runs ends the process. */
   virtual void Stop() = 0;
 
   void PushSync(SyncFunction fn, Context exec_ctx, engine::VarList const_vars,
@@ -178,7 +178,7 @@ class Engine {
 
   /*! \brief The engine of the process, made on first use. */
   static Engine* Get();
-  /*! \brief For objects that use the engine until the process exits: it ends after them. */
+  /*! \brief The same as a shared pointer. The engine lasts as long as the process. */
   static std::shared_ptr<Engine> _GetSharedRef();
 };
 

@@ -130,11 +130,15 @@ AfterFork::AfterFork(void (*function)()) {
 
 void NoteExit() {
   holds_up_exit = true;
-  end_of_process = Clock::now() + std::chrono::seconds(2);
+  // Whatever stops now waits for threads for up to two seconds.
+  end_of_process = Clock::now() + std::chrono::seconds(3);
 }
 
 void AwaitExit() {
-  if (!holds_up_exit) std::this_thread::sleep_until(end_of_process.load());
+  // Something else may stop meanwhile, which takes as long again.
+  while (!holds_up_exit && Clock::now() < end_of_process.load()) {
+    std::this_thread::sleep_until(end_of_process.load());
+  }
 }
 
 }  // namespace kestro

@@ -2,6 +2,7 @@
 #include <kestro/threadediter.h>
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <vector>
 
@@ -11,7 +12,7 @@ namespace {
 struct RunningProducers {
   HeldAtFork<std::mutex> mutex;
   std::vector<ProducerThread*> producers;
-  bool stopped = false;
+  std::atomic<bool> stopped{false};
 };
 
 // Never destroyed, since iterators may be deleted after all static objects.
@@ -56,6 +57,12 @@ void ProducerThread::Stop() {
   if (!producer_thread_.joinable()) return;
   SignalDestroy();
   producer_thread_.join();
+}
+
+void ProducerThread::FailIfAllStopped() {
+  if (!Running().stopped) return;
+  AwaitExit();
+  throw ExitError("The process exits");
 }
 
 void ProducerThread::SignalDestroy() {

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <set>
-#include <thread>
 
 #include "common/device.h"
 #include "common/pool.h"
@@ -158,11 +157,6 @@ bool ThreadedVar::ReadReady(FailureList* failures) {
 }
 
 ThreadedEngine::ThreadedEngine() : debug_log_(kestro::GetEnv("QUORVEL_ENGINE_INFO", false)) {}
-
-ThreadedEngine::~ThreadedEngine() {
-  // Threads that waited when the engine was stopped are still on their way out.
-  while (waiters_ != 0) std::this_thread::yield();
-}
 
 Var* ThreadedEngine::NewVariable(OldValue old_value) {
   auto* var = common::PoolNew<ThreadedVar>(0);
@@ -429,7 +423,6 @@ void ThreadedEngine::Wait(const Condition& condition, std::condition_variable* w
   // Others may push more before it is looked at again.
   bool finished = false;
   const auto ready = [&] { return (finished = condition()) || stopped_; };
-  ++waiters_;
   if (!kestro::SpinUntil(ready)) {
     std::unique_lock<std::mutex> lock(sleep_mutex_);
     const auto place = sleepers_.insert(sleepers_.end(), wake);
@@ -438,7 +431,6 @@ void ThreadedEngine::Wait(const Condition& condition, std::condition_variable* w
     --sleeping_waiters_;
     sleepers_.erase(place);
   }
-  --waiters_;
   if (finished) return;
   kestro::AwaitExit();
   throw kestro::ExitError(failures_.left_out->text);
@@ -460,7 +452,7 @@ void ThreadedEngine::ForgetThreads() {
   ThreadedVar::cut_off = std::make_shared<Failure>(
       "This was still to be computed when the process forked, which a forked process cannot do");
   completed_ = pushed_.load();
-  sleeping_waiters_ = waiters_ = 0;
+  sleeping_waiters_ = 0;
   new (&sleep_mutex_) std::mutex;
   new (&sleepers_) std::list<std::condition_variable*>;
 }

@@ -117,7 +117,6 @@ struct OprBlock {
  */
 class ThreadedEngine : public Engine {
  public:
-  ~ThreadedEngine() override;
   void NotifyShutdown() override { shutting_down_ = true; }
   Var* NewVariable(OldValue old_value) override;
   Opr* NewOperator(AsyncFunction fn, VarList const_vars, VarList mutable_vars, FnProperty prop,
@@ -180,7 +179,6 @@ class ThreadedEngine : public Engine {
   kestro::SpinLock push_lock_;
   alignas(64) std::atomic<uint64_t> completed_{0};
   alignas(64) std::atomic<int> sleeping_waiters_{0};
-  std::atomic<int> waiters_{0};
   std::mutex sleep_mutex_;
   /*! \brief One for each sleeping waiter, so that a result wakes only those that wait for it. */
   std::list<std::condition_variable*> sleepers_;

@@ -8,9 +8,6 @@
 namespace quorvel::engine {
 namespace {
 
-/*! \brief That of this thread, if it is a worker. */
-thread_local std::atomic<bool>* is_away = nullptr;
-
 bool LessUrgent(const OprBlock* a, const OprBlock* b) { return a->priority < b->priority; }
 
 }  // namespace
@@ -18,11 +15,9 @@ bool LessUrgent(const OprBlock* a, const OprBlock* b) { return a->priority < b->
 Workers::Workers(ThreadedEngine* engine, int threads, Order order) : order_(order) {
   try {
     for (int i = 0; i < threads; ++i) {
-      Thread& place = threads_.emplace_back();
-      place.thread = kestro::StartThread([this, engine, &place] {
-        is_away = &place.is_away;
+      threads_.push_back(kestro::StartThread([this, engine] {
         while (OprBlock* block = Pop()) engine->ExecuteOprBlock(block);
-      });
+      }));
     }
   } catch (...) {
     Stop();
@@ -100,15 +95,10 @@ void Workers::Stop() {
     stopped_ = true;
   }
   wake_.notify_all();
-  for (Thread& place : threads_) {
+  for (std::thread& thread : threads_) {
     // One of them may be the thread that ends the process.
-    const bool is_this = place.thread.get_id() == std::this_thread::get_id();
-    if (place.thread.joinable() && !is_this && !place.is_away) place.thread.join();
+    if (thread.joinable() && thread.get_id() != std::this_thread::get_id()) thread.join();
   }
-}
-
-void Workers::SetAway(bool away) {
-  if (is_away != nullptr) *is_away = away;
 }
 
 }  // namespace quorvel::engine

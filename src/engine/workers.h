@@ -9,7 +9,6 @@
 #include <atomic>
 #include <condition_variable>
 #include <cstddef>
-#include <list>
 #include <thread>
 #include <vector>
 
@@ -30,17 +29,10 @@ class Workers {
   ~Workers() { Stop(); }
 
   void Push(OprBlock* block);
-  /*! \brief Ends the threads, but for those away. What is queued then, or later, is never run. */
+  /*! \brief Ends the threads. What is queued then, or later, is never run. */
   void Stop();
-  /*! \brief Notes whether the calling thread runs somebody else's code, which may never return. */
-  static void SetAway(bool away);
 
  private:
-  struct Thread {
-    std::thread thread;
-    std::atomic<bool> is_away{false};
-  };
-
   /*! \brief Waits for a block; null once the threads are to end. */
   OprBlock* Pop();
   OprBlock* Take();
@@ -62,7 +54,7 @@ class Workers {
   bool looking_ = false;
   bool woken_ = false;
   std::condition_variable_any wake_;
-  std::list<Thread> threads_;
+  std::vector<std::thread> threads_;
 };
 
 }  // namespace quorvel::engine

@@ -3,6 +3,7 @@
 #include <kestro/logging.h>
 #include <kestro/process.h>
 
+#include <atomic>
 #include <climits>
 #include <mutex>
 #include <opencv2/imgcodecs.hpp>
@@ -18,6 +19,8 @@ constexpr size_t kNotFound = std::string_view::npos;
 
 /*! \brief Shared by those who use OpenCV. The exit takes it for good. */
 std::shared_mutex in_use;
+/*! \brief Threads that share a lock in turns, without a break, would keep the exit waiting. */
+std::atomic<bool> is_closed{false};
 const kestro::AfterFork forget_users([] { new (&in_use) std::shared_mutex; });
 
 struct StaticObjects {
@@ -29,6 +32,7 @@ struct StaticObjects {
   }
   ~StaticObjects() {
     kestro::NoteExit();
+    is_closed = true;
     in_use.lock();
   }
 } static_objects;
@@ -89,8 +93,8 @@ cv::Mat HighBytes(const cv::Mat& wide) {
 
 }  // namespace
 
-OpenCVInUse::OpenCVInUse() : lock_(in_use, std::try_to_lock) {
-  if (lock_) return;
+OpenCVInUse::OpenCVInUse() : lock_(in_use, std::defer_lock) {
+  if (!is_closed && lock_.try_lock()) return;
   kestro::AwaitExit();
   throw kestro::ExitError("The process exits");
 }

@@ -71,6 +71,7 @@ void Imdecode(NDArray* ret, const NDArray& mean, size_t index, size_t x0, size_t
     CHECK_EQ(mean.shape(), shape) << "the mean has another shape than the image";
     mean.WaitToRead();
   }
+  buff.WaitForWorkers();
   buff.WaitToWrite();
 
   const uint8_t* const image = res.ptr(static_cast<int>(y0)) + x0 * res.elemSize();

@@ -126,19 +126,39 @@ TEST(ThreadedIterDeathTest, EndsItsProducerBeforeOlderStaticObjects) {
   EXPECT_EXIT(exit_beside_a_producer(), ::testing::ExitedWithCode(0), "");
 }
 
-TEST(ThreadedIterDeathTest, StartsNoProducerAfterwards) {
-  static const auto start_at_exit = [] {
+TEST(ThreadedIterDeathTest, BeginsNoPassAfterwards) {
+  static const auto read_at_exit = [] {
+    static ThreadedIter<int> read;
     static struct Static {
       ~Static() {
         ThreadedIter<int> late;
         late.Init([](int**) -> bool { _exit(1); });
-        late.BeforeFirst();
-        EXPECT_ERROR(late.Next(), "The process exits");
+        for (ThreadedIter<int>* iter : {&read, &late}) {
+          iter->BeforeFirst();
+          EXPECT_ERROR(iter->Next(), "The process exits");
+        }
         _exit(HasFailure() ? 1 : 7);
       }
     } older;
-    ThreadedIter<int>().Init([](int**) { return false; });
+    read.Init([](int**) { return false; });
+    EXPECT_FALSE(read.Next());
     std::exit(0);
   };
-  EXPECT_EXIT(start_at_exit(), ::testing::ExitedWithCode(7), "");
+  EXPECT_EXIT(read_at_exit(), ::testing::ExitedWithCode(7), "");
+}
+
+TEST(ThreadedIterDeathTest, TellsNoOtherThreadBeforeTheProcessIsGone) {
+  static const auto exit_beside_an_idle_producer = [] {
+    static auto& idle = *new ThreadedIter<int>;
+    idle.Init([](int**) -> bool {
+      while (true) pause();
+    });
+    std::thread([] {
+      EXPECT_ANY_THROW(idle.Next());
+      _exit(1);
+    }).detach();
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    std::exit(7);
+  };
+  EXPECT_EXIT(exit_beside_an_idle_producer(), ::testing::ExitedWithCode(7), "");
 }

@@ -1,7 +1,10 @@
 #include <quorvel/ndarray.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <cstdlib>
 #include <opencv2/imgcodecs.hpp>
+#include <thread>
 #include <vector>
 
 #include "ndarray/decode.h"
@@ -112,6 +115,21 @@ TEST(ImdecodeDeathTest, FailsOnceTheCodecsHaveGone) {
   };
   EXPECT_EXIT(std::exit(0), testing::ExitedWithCode(7), "");
   oldest.at_exit = nullptr;
+}
+
+TEST(ImdecodeDeathTest, DoesNotKeepTheProcessFromEnding) {
+  static const auto& image = *new auto(Encode(CV_8UC3));
+  const auto exit_beside_many = [] {
+    alarm(10);
+    for (int i = 0; i < 8; ++i) {
+      std::thread([] {
+        while (true) DecodeImage(image.data(), image.size(), 1);
+      }).detach();
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    std::exit(7);
+  };
+  EXPECT_EXIT(exit_beside_many(), testing::ExitedWithCode(7), "");
 }
 
 }  // namespace

@@ -148,6 +148,10 @@ TEST(NDArray, OfAnotherDeviceCanOnlyBeMadeAndFreed) {
 
 TEST(NDArray, RefusesSizesThatMemoryCannotHave) {
   EXPECT_ERROR(NDArray({65536, 65536, 65536, 65536}, Context()), "too many elements");
+  // One that nobody has written gets its memory when it is read.
+  const NDArray array({1 << 20, 1 << 25}, Context(), true);
+  float value;
+  EXPECT_ERROR(array.SyncCopyToCPU(&value, array.shape().Size()), "bad_alloc");
 }
 
 /*! \brief The file of a list of arrays and names. */

@@ -6,7 +6,6 @@
 
 #include <kestro/data.h>
 #include <kestro/logging.h>
-#include <kestro/process.h>
 
 #include <condition_variable>
 #include <cstddef>
@@ -33,6 +32,8 @@ class ProducerThread {
   void Start(std::function<void()> loop);
   /*! \brief Signals kDestroy and waits for the end of the thread. */
   void Stop();
+  /*! \brief Keeps a consumer from taking the exit of the process for the end of the data. */
+  static void FailIfAllStopped();
 
   std::mutex mutex_;
   std::condition_variable producer_cond_;
@@ -94,11 +95,10 @@ class ThreadedIter : public DataIter<DType>, private ProducerThread {
         << "Make sure you call BeforeFirst not inconcurrent with Next!";
     consumer_cond_.wait(
         lock, [this] { return !queue_.empty() || produce_end_ || producer_sig_ == kDestroy; });
-    if (producer_sig_ == kDestroy && (error_ || !produce_end_)) {
-      // The last cell may lack something, and nobody may take this for the end of the data.
+    if (producer_sig_ == kDestroy) {
       lock.unlock();
-      AwaitExit();
-      throw ExitError("The process exits");
+      FailIfAllStopped();
+      return false;
     }
     if (queue_.empty()) {
       if (error_) std::rethrow_exception(error_);
@@ -152,8 +152,6 @@ class ThreadedIter : public DataIter<DType>, private ProducerThread {
       cells->clear();
     }
     delete std::exchange(out_data_, nullptr);
-    produce_end_ = true;
-    error_ = nullptr;
   }
 
   static void NotImplemented() { LOG(FATAL) << "BeforeFirst is not supported"; }

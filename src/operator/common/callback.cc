@@ -12,7 +12,6 @@
 
 #include "common/device.h"
 #include "engine/engine_impl.h"
-#include "engine/workers.h"
 #include "ndarray/copy.h"
 #include "operator/common/operator_common.h"
 
@@ -52,13 +51,11 @@ struct Running {
     if (obstacle_here != nullptr) throw kestro::Error(obstacle_here);
     ++all.running;
     ++running_here;
-    engine::Workers::SetAway(true);
   }
   ~Running() {
     const std::lock_guard<std::mutex> lock(all.mutex);
     --all.running;
     --running_here;
-    engine::Workers::SetAway(running_here != 0);
     all.one_ended.notify_all();
   }
 
