@@ -66,7 +66,7 @@ FailureList Failures::Unknown(const FailureList& failures, uint64_t pushed) {
   return unknown;
 }
 
-FailureList Failures::Add(const std::exception_ptr& exception) {
+FailureList Failures::Add(const std::exception_ptr& exception, bool shutting_down) {
   std::string text;
   try {
     std::rethrow_exception(exception);
@@ -81,6 +81,7 @@ FailureList Failures::Add(const std::exception_ptr& exception) {
     text = "An exception of unknown type";
   }
   if (text.find("driver shutting down") != std::string::npos) return {};
+  if (shutting_down) return {left_out};
   const std::lock_guard<std::mutex> lock(mutex_);
   return {New(text + "\n" + kAdvice)};
 }

@@ -54,8 +54,9 @@ class Failures {
   /*!
    * \brief The failures of an operation whose function threw or reported this exception.
    *  None if all it says is that a driver has gone already, as happens while the process exits.
+   *  After the notice of shutdown, new ones count as left out.
    */
-  FailureList Add(const std::exception_ptr& exception);
+  FailureList Add(const std::exception_ptr& exception, bool shutting_down);
   /*! \brief Failures as an exception, which Add knows again. */
   static std::exception_ptr ToException(const FailureList& failures);
   /*! \brief What keeps an operation from reading a variable; empty if nothing does. */

@@ -269,7 +269,7 @@ void ThreadedEngine::ExecuteOprBlock(OprBlock* block) {
   } catch (const abi::__forced_unwind&) {
     throw;  // An interpreter that is shutting down ends the threads that enter it.
   } catch (...) {
-    const FailureList thrown = AddFailure(std::current_exception());
+    const FailureList thrown = failures_.Add(std::current_exception(), shutting_down_);
     const bool reported = block->events == 1;
     if (!reported) {
       OnComplete(block, thrown, true);
@@ -292,14 +292,12 @@ FailureList ThreadedEngine::FailuresOfReads(OprBlock* block) {
   return all;
 }
 
-FailureList ThreadedEngine::AddFailure(const std::exception_ptr& exception) {
-  return shutting_down_ ? FailureList{failures_.left_out} : failures_.Add(exception);
-}
-
 void ThreadedEngine::OnCompleteStatic(Engine* engine, void* param, std::exception_ptr failure) {
   auto* self = static_cast<ThreadedEngine*>(engine);
   auto* block = static_cast<OprBlock*>(param);
-  self->OnComplete(block, failure == nullptr ? FailureList() : self->AddFailure(failure), true);
+  FailureList failures;
+  if (failure != nullptr) failures = self->failures_.Add(failure, self->shutting_down_);
+  self->OnComplete(block, failures, true);
   EndOf(block);
 }
 

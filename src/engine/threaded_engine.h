@@ -153,7 +153,6 @@ class ThreadedEngine : public Engine {
   void PushBlock(ThreadedOpr* opr, Workers* workers, int priority);
   FailureList FailuresOfReads(OprBlock* block);
   static void OnCompleteStatic(Engine* engine, void* block, std::exception_ptr failure);
-  FailureList AddFailure(const std::exception_ptr& exception);
   void OnComplete(OprBlock* block, const FailureList& failures, bool ran);
   /*! \brief Hands operations on whose last variable this was; `here` collects those to run here. */
   void Release(Dependency* granted, bool debug, OprBlock** here);

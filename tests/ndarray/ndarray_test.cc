@@ -80,7 +80,11 @@ TEST(NDArray, AreSavedAsOfOneMoment) {
 
 TEST(NDArray, CanBeFilledAndSavedAfterTheNoticeOfShutdown) {
   ExpectInFork([] {
+    const NDArray missing({2}, Context());
+    Engine::Get()->PushSync([](RunContext) { throw kestro::Error("broken"); }, Context(), {},
+                            {missing.var()}, FnProperty::kAsync);
     Engine::Get()->NotifyShutdown();
+    EXPECT_ERROR(Read(missing), "broken");
     const NDArray array = Range({1 << 15});
     EXPECT_EQ(Read(NDArray::CopyToSave({array})[0]), Read(array));
   });
