@@ -58,7 +58,8 @@ class NDArray {
   /*! \brief Returns when nothing pushed so far touches the array, which then is usable as it is. */
   void WaitToWrite() const;
   /*!
-   * \brief Has the next write of a large array wait until the workers have got to it.
+   * \brief Comes before a large array is filled: waits for what was queued when the thread filled
+   *  the last one.
    *
    * Nothing else holds up a program that fills one new array after the other and reads no results:
    * the arrays would wait in the queue, and take all memory.

@@ -114,6 +114,7 @@ void Failures::Restore(Spoiled* variable, uint64_t pushed) {
 }
 
 void Failures::Throw(const FailureList& failures) {
+  // First, since it becomes an ordinary failure to those that meet it after it has been thrown.
   if (std::count(failures.begin(), failures.end(), left_out) != 0) kestro::AwaitExit();
   const std::lock_guard<std::mutex> lock(mutex_);
   const uint64_t now = now_ + 1;

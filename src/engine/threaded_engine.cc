@@ -429,9 +429,7 @@ void ThreadedEngine::Wait(const Condition& condition, std::condition_variable* w
     --sleeping_waiters_;
     sleepers_.erase(place);
   }
-  if (finished) return;
-  kestro::AwaitExit();
-  throw kestro::ExitError(failures_.left_out->text);
+  if (!finished) throw kestro::ExitError(failures_.left_out->text);
 }
 
 void ThreadedEngine::WakeAll() {

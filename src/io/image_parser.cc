@@ -160,6 +160,7 @@ void ImageRecordIOParser::ParseRecord(const kestro::InputSplit::Blob& record, Sl
   ImageRecordIO rec;
   rec.Load(record.dptr, record.size);
   cv::Mat res = Decode(rec);
+  const OpenCVInUse in_use;
   try {
     for (const auto& augmenter : slice->augmenters) res = augmenter->Process(res, &slice->random);
   } catch (const std::exception& error) {

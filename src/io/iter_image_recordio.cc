@@ -33,7 +33,7 @@ class ImageRecordIter : public IIterator<DataInst> {
     prefetch_.Init(
         [this](Chunk** cell) {
           if (!*cell) *cell = new Chunk;
-          // A chunk may take longer than an exit can wait.
+          // A chunk may take long, and whoever frees the iterator waits.
           return record_parser_.ParseNext(*cell, [this] { return prefetch_.Stopping(); });
         },
         [this] { record_parser_.BeforeFirst(); });

@@ -94,9 +94,7 @@ cv::Mat HighBytes(const cv::Mat& wide) {
 }  // namespace
 
 OpenCVInUse::OpenCVInUse() : lock_(in_use, std::defer_lock) {
-  if (!is_closed && lock_.try_lock()) return;
-  kestro::AwaitExit();
-  throw kestro::ExitError("The process exits");
+  if (is_closed || !lock_.try_lock()) throw kestro::ExitError("The process exits");
 }
 
 cv::Mat DecodeImage(const void* data, size_t size, int flag, const std::string& name) {

@@ -12,8 +12,8 @@
 namespace quorvel {
 
 /*!
- * \brief Held by engine operations and callers while they use OpenCV, whose static objects go when
- *  the process exits. Fails from then on. Data iterators need none, since they end before that.
+ * \brief Held by whoever uses OpenCV, whose static objects go when the process exits. Fails from
+ *  then on.
  */
 class OpenCVInUse {
  public:

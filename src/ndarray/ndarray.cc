@@ -1,3 +1,4 @@
+#include <kestro/thread_local.h>
 #include <quorvel/ndarray.h>
 #include <quorvel/resource.h>
 
@@ -72,10 +73,21 @@ void NDArray::WaitToRead() const {
   if (!is_none()) Engine::Get()->WaitForVar(var());
 }
 
+namespace {
+
+/*! \brief Busy until the workers have done what was queued when the thread filled a large array. */
+struct LastFill {
+  const NDArray mark{{1}, Context(), true};
+};
+
+}  // namespace
+
 void NDArray::WaitForWorkers() const {
   constexpr size_t kLarge = 128 << 10;
   if (is_none() || shape_.SizeInBytes(vexil::vexil_sizeof(dtype_)) < kLarge) return;
-  Engine::Get()->PushSync([](RunContext) {}, ctx(), {var()}, {});
+  const NDArray& last_fill = kestro::ThreadLocalStore<LastFill>::Get()->mark;
+  last_fill.WaitToWrite();
+  Engine::Get()->PushSync([](RunContext) {}, ctx(), {last_fill.var()}, {});
 }
 
 void NDArray::WaitToWrite() const {
@@ -138,27 +150,6 @@ void CopyElements(const NDArray& from, const NDArray& to) {
   CopyBlob(source, false, to.data());
 }
 
-/*!
- * \brief Pushes a copy of what an array will hold by then to one that nobody else knows.
- *
- * An operation on both would take the old value if a failure of the array has been reported.
- */
-void PushCopyOut(const NDArray& from, const NDArray& to) {
-  const auto copy = [from, to](RunContext, engine::CallbackOnComplete done) {
-    const auto read = [from, to, done](RunContext run_ctx) {
-      std::exception_ptr failure = std::move(run_ctx.failure);
-      try {
-        if (failure == nullptr) CopyElements(from, to);
-      } catch (...) {
-        failure = std::current_exception();
-      }
-      done(std::move(failure));
-    };
-    Engine::Get()->PushSync(read, from.ctx(), {from.var()}, {}, FnProperty::kAsync);
-  };
-  Engine::Get()->PushAsync(copy, from.ctx(), {}, {to.var()}, FnProperty::kAsync);
-}
-
 }  // namespace
 
 void CopyFromTo(const NDArray& from, NDArray* to, int priority) {
@@ -193,26 +184,59 @@ void NDArray::SyncCopyToCPU(void* data, size_t size) const {
   CHECK(!is_none()) << "NDArray is not initialized";
   CHECK_EQ(shape_.Size(), size) << "Memory size do not match";
   CheckOnCPU(*this);
+  // The copy alone would take the old value of an array whose failure has been reported.
+  WaitToRead();
   const NDArray to(TBlob(data, shape_, vexil::cpu::kDevMask, dtype_), 0);
-  PushCopyOut(*this, to);
+  const auto copy = [from = *this, to](RunContext) { CopyElements(from, to); };
+  Engine::Get()->PushSync(copy, ctx(), {var()}, {to.var()}, FnProperty::kAsync);
   to.WaitToRead();
 }
 
 std::vector<NDArray> NDArray::CopyToSave(const std::vector<NDArray>& arrays) {
+  struct Progress {
+    std::vector<std::exception_ptr> failures;
+    std::atomic<size_t> pending{1};
+  };
+  const auto progress = std::make_shared<Progress>();
   std::vector<NDArray> copies;
   for (const NDArray& array : arrays) {
     copies.emplace_back();
+    progress->failures.emplace_back();
     if (array.is_none()) continue;
     // A record without dimensions ends there, and what follows would be read as the next one.
     CHECK(array.shape_.ndim() != 0) << "an array without dimensions cannot be saved";
     CheckOnCPU(array);
     copies.back() = NDArray(array.shape_, array.ctx(), false, array.dtype_);
+    ++progress->pending;
   }
-  // In a row, so that no thread that changes them gets far in between.
+
+  // What an operation pushes begins after it. So all arrays have taken their turn before the first
+  // is copied, and no thread that changes them gets far in between.
+  const auto copy_all = [&](RunContext, engine::CallbackOnComplete done) {
+    for (size_t i = 0; i < arrays.size(); ++i) {
+      if (arrays[i].is_none()) continue;
+      const auto copy = [progress, i, done, from = arrays[i], to = copies[i]](RunContext run_ctx) {
+        std::exception_ptr& failure = progress->failures[i];
+        failure = std::move(run_ctx.failure);
+        try {
+          if (failure == nullptr) CopyElements(from, to);
+        } catch (...) {
+          failure = std::current_exception();
+        }
+        if (--progress->pending == 0) done();
+      };
+      Engine::Get()->PushSync(copy, arrays[i].ctx(), {arrays[i].var()}, {}, FnProperty::kAsync);
+    }
+    if (--progress->pending == 0) done();
+  };
+  const NDArray all({1}, Context(), true);
+  Engine::Get()->PushAsync(copy_all, Context(), {}, {all.var()}, FnProperty::kAsync);
+  all.WaitToRead();
   for (size_t i = 0; i < arrays.size(); ++i) {
-    if (!arrays[i].is_none()) PushCopyOut(arrays[i], copies[i]);
+    if (progress->failures[i] == nullptr) continue;
+    arrays[i].WaitToRead();  // throws the failure of the array, and notes that somebody knows it
+    std::rethrow_exception(progress->failures[i]);
   }
-  for (const NDArray& copy : copies) copy.WaitToRead();
   return copies;
 }
 

@@ -169,23 +169,6 @@ TEST(RowBlockIter, GivesTheRowsAgainAndAgain) {
   EXPECT_TRUE(std::filesystem::exists(dir / "c.split2.part1"));
 }
 
-TEST(RowBlockIterDeathTest, KeepsNoCacheOfWhatItCouldReadBeforeTheProcessExited) {
-  const TempDir dir;
-  const std::string path = dir.Write("text", "1 1:1\n"), cache = dir / "cache";
-  const auto build_at_exit = [&] {
-    static struct Static {
-      std::string path, cache;
-      ~Static() {
-        EXPECT_ERROR(RowBlockIter<unsigned>::Create(path + "#" + cache, 0, 1, "libsvm"), "exits");
-        _exit(std::filesystem::exists(cache) ? 1 : 7);
-      }
-    } older{path, cache};
-    Parser<unsigned>::Create(path, 0, 1, "libsvm");
-    std::exit(0);
-  };
-  EXPECT_EXIT(build_at_exit(), ::testing::ExitedWithCode(7), "");
-}
-
 TEST(RowBlockIter, RefusesADamagedCache) {
   const TempDir dir;
   const std::string uri = dir.Write("text", "1:2 3:0.5\n1:2 4:1\n") + "#" + dir / "cache";

@@ -100,65 +100,29 @@ TEST(ThreadedIter, SaysWhenItCannotGoBack) {
   EXPECT_ERROR(iter.BeforeFirst(), "BeforeFirst is not supported");
 }
 
-TEST(ThreadedIterDeathTest, EndsItsProducerBeforeOlderStaticObjects) {
-  static const auto exit_beside_a_producer = [] {
-    static struct Static {
-      std::atomic<bool> alive{true};
-      ~Static() {
-        alive = false;
-        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+TEST(ThreadedIterDeathTest, ServesOtherThreadsUntilTheProcessIsGone) {
+  static const auto exit_beside_a_reader = [] {
+    static struct Global {
+      std::thread reader;
+      std::atomic<int> taken{0};
+      std::atomic<bool> stop{false};
+      ~Global() {
+        for (const int before = taken; taken == before;) std::this_thread::yield();
+        stop = true;
+        reader.join();
       }
-    } needed;
+    } global;
     auto* iter = new ThreadedIter<int>;
     iter->Init([](int** cell) {
-      if (!needed.alive) _exit(1);
       if (*cell == nullptr) *cell = new int;
       return true;
     });
-    static std::atomic<int> taken{0};
-    std::thread([iter] {
-      for (int* cell = nullptr; iter->Next(&cell); ++taken) iter->Recycle(&cell);
-      _exit(2);  // This is not the end of the data.
-    }).detach();
-    while (taken < 10) std::this_thread::yield();
-    std::exit(0);
-  };
-  EXPECT_EXIT(exit_beside_a_producer(), ::testing::ExitedWithCode(0), "");
-}
-
-TEST(ThreadedIterDeathTest, BeginsNoPassAfterwards) {
-  static const auto read_at_exit = [] {
-    static ThreadedIter<int> read;
-    static struct Static {
-      ~Static() {
-        ThreadedIter<int> late;
-        late.Init([](int**) -> bool { _exit(1); });
-        for (ThreadedIter<int>* iter : {&read, &late}) {
-          iter->BeforeFirst();
-          EXPECT_ERROR(iter->Next(), "The process exits");
-        }
-        _exit(HasFailure() ? 1 : 7);
+    global.reader = std::thread([iter] {
+      for (; !global.stop; ++global.taken) {
+        if (!iter->Next()) _exit(1);
       }
-    } older;
-    read.Init([](int**) { return false; });
-    EXPECT_FALSE(read.Next());
-    std::exit(0);
-  };
-  EXPECT_EXIT(read_at_exit(), ::testing::ExitedWithCode(7), "");
-}
-
-TEST(ThreadedIterDeathTest, TellsNoOtherThreadBeforeTheProcessIsGone) {
-  static const auto exit_beside_an_idle_producer = [] {
-    static auto& idle = *new ThreadedIter<int>;
-    idle.Init([](int**) -> bool {
-      while (true) pause();
     });
-    std::thread([] {
-      EXPECT_ANY_THROW(idle.Next());
-      _exit(1);
-    }).detach();
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
     std::exit(7);
   };
-  EXPECT_EXIT(exit_beside_an_idle_producer(), ::testing::ExitedWithCode(7), "");
+  EXPECT_EXIT(exit_beside_a_reader(), ::testing::ExitedWithCode(7), "");
 }

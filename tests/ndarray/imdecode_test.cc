@@ -123,7 +123,7 @@ TEST(ImdecodeDeathTest, DoesNotKeepTheProcessFromEnding) {
     alarm(10);
     for (int i = 0; i < 8; ++i) {
       std::thread([] {
-        while (true) DecodeImage(image.data(), image.size(), 1);
+        EXPECT_ANY_THROW(while (true) DecodeImage(image.data(), image.size(), 1));
       }).detach();
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(50));

@@ -54,13 +54,18 @@ TEST(NDArray, CopiesBetweenOverlappingPartsOfItself) {
   EXPECT_THAT(Read(array), ElementsAre(0, 0, 1, 2, 4));
 }
 
-TEST(NDArray, IsFilledWhileOtherWorkRunsUnlessItIsLarge) {
+TEST(NDArray, IsFilledWhileOtherWorkRunsUnlessManyAreLarge) {
   std::promise<void> go;
   Engine::Get()->PushSync([&go](RunContext) { go.get_future().wait(); }, Context(), {}, {});
-  const auto large = std::async(std::launch::async, [] { Range({1 << 15}); });
-  const auto small = std::async(std::launch::async, [] { Range({4}); });
-  EXPECT_EQ(small.wait_for(std::chrono::seconds(20)), std::future_status::ready);
-  EXPECT_EQ(large.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
+  const auto fill = [](uint32_t size, int count) {
+    for (int i = 0; i < count; ++i) Range({size});
+  };
+  for (const auto& [size, count] : {std::pair(4, 3), std::pair(1 << 15, 1)}) {
+    const auto filled = std::async(std::launch::async, fill, size, count);
+    EXPECT_EQ(filled.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  }
+  const auto held_up = std::async(std::launch::async, fill, 1 << 15, 2);
+  EXPECT_EQ(held_up.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
   go.set_value();
 }
 
@@ -84,7 +89,7 @@ TEST(NDArray, CanBeFilledAndSavedAfterTheNoticeOfShutdown) {
     Engine::Get()->PushSync([](RunContext) { throw kestro::Error("broken"); }, Context(), {},
                             {missing.var()}, FnProperty::kAsync);
     Engine::Get()->NotifyShutdown();
-    EXPECT_ERROR(Read(missing), "broken");
+    for (int i = 0; i < 2; ++i) EXPECT_ERROR(NDArray::CopyToSave({missing}), "broken");
     const NDArray array = Range({1 << 15});
     EXPECT_EQ(Read(NDArray::CopyToSave({array})[0]), Read(array));
   });

@@ -12,7 +12,7 @@
  * hang: `static const bool ready = [] { ParallelFor(...); return true; }();`
  *
  * Threads compute until the process is gone, so whatever they use is never destroyed. Only what
- * depends on others, such as callbacks and OpenCV, stops when the process exits.
+ * belongs to others stops when the process exits: callbacks and OpenCV.
  */
 #pragma once
 

@@ -6,6 +6,7 @@
 
 #include <kestro/data.h>
 #include <kestro/logging.h>
+#include <kestro/process.h>
 
 #include <condition_variable>
 #include <cstddef>
@@ -19,43 +20,13 @@
 namespace kestro {
 
 /*!
- * \brief The thread of a ThreadedIter, and the signals to it.
- *
- * When the process exits, producers that still run are told to end and are waited for, so that none
- * uses a static object that is already gone. Static objects that a producer needs must therefore
- * exist before it starts.
- */
-class ProducerThread {
- protected:
-  enum Signal { kProduce, kBeforeFirst, kDestroy };
-
-  void Start(std::function<void()> loop);
-  /*! \brief Signals kDestroy and waits for the end of the thread. */
-  void Stop();
-  /*! \brief Keeps a consumer from taking the exit of the process for the end of the data. */
-  static void FailIfAllStopped();
-
-  std::mutex mutex_;
-  std::condition_variable producer_cond_;
-  std::condition_variable consumer_cond_;
-  Signal producer_sig_ = kProduce;
-
- private:
-  static void StopAllAtExit();
-  void SignalDestroy();
-
-  std::thread producer_thread_;
-  bool ended_ = false;
-};
-
-/*!
  * \brief Fills cells ahead of the consumer, who gets them in order and gives them back for reuse.
  *
  * What the functions of Init throw reaches the consumer: Next throws it once the cells from before
  * are used up, and again until a BeforeFirst succeeds.
  */
 template <typename DType>
-class ThreadedIter : public DataIter<DType>, private ProducerThread {
+class ThreadedIter : public DataIter<DType> {
  public:
   ThreadedIter() = default;
   ~ThreadedIter() override { Destroy(); }
@@ -74,7 +45,7 @@ class ThreadedIter : public DataIter<DType>, private ProducerThread {
     producer_sig_ = kProduce;
     produce_end_ = false;
     error_ = nullptr;
-    Start([this, next = std::move(next), beforefirst = std::move(beforefirst)] {
+    producer_ = StartThread([this, next = std::move(next), beforefirst = std::move(beforefirst)] {
       std::unique_lock<std::mutex> lock(mutex_);
       while (producer_sig_ != kDestroy) {
         if (producer_sig_ == kBeforeFirst) {
@@ -91,15 +62,10 @@ class ThreadedIter : public DataIter<DType>, private ProducerThread {
   /*! \brief Takes the next cell, which is the caller's until Recycle; false at the end. */
   bool Next(DType** out) {
     std::unique_lock<std::mutex> lock(mutex_);
-    CHECK(producer_sig_ != kBeforeFirst)
+    if (producer_sig_ == kDestroy) return false;
+    CHECK(producer_sig_ == kProduce)
         << "Make sure you call BeforeFirst not inconcurrent with Next!";
-    consumer_cond_.wait(
-        lock, [this] { return !queue_.empty() || produce_end_ || producer_sig_ == kDestroy; });
-    if (producer_sig_ == kDestroy) {
-      lock.unlock();
-      FailIfAllStopped();
-      return false;
-    }
+    consumer_cond_.wait(lock, [this] { return !queue_.empty() || produce_end_; });
     if (queue_.empty()) {
       if (error_) std::rethrow_exception(error_);
       return false;
@@ -146,7 +112,12 @@ class ThreadedIter : public DataIter<DType>, private ProducerThread {
 
   /*! \brief Ends the producer and deletes all cells but those that the consumer took. */
   void Destroy() {
-    Stop();
+    {
+      std::lock_guard<std::mutex> lock(mutex_);
+      producer_sig_ = kDestroy;
+      producer_cond_.notify_one();
+    }
+    if (producer_.joinable()) producer_.join();
     for (std::deque<DType*>* cells : {&free_cells_, &queue_}) {
       for (DType* cell : *cells) delete cell;
       cells->clear();
@@ -157,6 +128,7 @@ class ThreadedIter : public DataIter<DType>, private ProducerThread {
   static void NotImplemented() { LOG(FATAL) << "BeforeFirst is not supported"; }
 
  private:
+  enum Signal { kProduce, kBeforeFirst, kDestroy };
   using Lock = std::unique_lock<std::mutex>;
 
   // Both functions get the lock held, let it go while the owner's function runs, and return with
@@ -200,6 +172,11 @@ class ThreadedIter : public DataIter<DType>, private ProducerThread {
     consumer_cond_.notify_all();
   }
 
+  std::thread producer_;
+  std::mutex mutex_;
+  std::condition_variable producer_cond_;
+  std::condition_variable consumer_cond_;
+  Signal producer_sig_ = kProduce;
   size_t max_capacity_ = 8;
   /*! \brief No further cell comes until a reset, because of error_ if there is one. */
   bool produce_end_ = false;

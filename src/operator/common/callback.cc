@@ -136,9 +136,6 @@ std::exception_ptr RunCallback(const std::function<void()>& call) {
     const std::lock_guard<std::mutex> lock(Callbacks::Get().mutex);
     Callbacks::Get().stopped = true;
     throw;
-  } catch (const kestro::ExitError&) {
-    kestro::AwaitExit();
-    return std::current_exception();
   } catch (...) {
     return std::current_exception();
   }

@@ -1,3 +1,4 @@
+#include <kestro/process.h>
 #include <kestro/thread_local.h>
 #include <zorbel/c_api.h>
 #include <zorbel/c_api_common.h>
@@ -26,6 +27,9 @@ int ReportException() noexcept {
   try {
     try {
       throw;
+    } catch (const kestro::ExitError& error) {
+      kestro::AwaitExit();
+      ZBAPISetLastError(error.what());
     } catch (const std::exception& error) {
       ZBAPISetLastError(error.what());
     } catch (...) {
