@@ -143,8 +143,9 @@ int QVRandomSeed(int seed);
 /*!
  * \brief Tells the library that the process is about to end.
  *
- * Work that has not started may be left out from now on. Its results then count as failed, but
- * QVNDArrayWaitAll() does not report that. What is done can still be read and saved.
+ * Work that has not started may be left out from now on. Its results then count as failed, which
+ * other threads are told only after three seconds, and QVNDArrayWaitAll() not at all. What is done
+ * can still be read and saved.
  *
  * A binding with operators of its own calls this before its language shuts down: see "Exit" in the
  * part on these.

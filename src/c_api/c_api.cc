@@ -1,5 +1,6 @@
 // Errors, random numbers, shutdown, array functions, custom operators, and what this build lacks.
 
+#include <kestro/process.h>
 #include <quorvel/c_api.h>
 #include <quorvel/engine.h>
 #include <zorbel/c_api.h>
@@ -18,6 +19,7 @@ int QVRandomSeed(int seed) {
 
 int QVNotifyShutdown() {
   return Guard([&] {
+    kestro::NoteExit();
     Engine::Get()->NotifyShutdown();
     op::StopCallbacks();
   });

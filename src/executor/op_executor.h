@@ -2,6 +2,7 @@
  *  \brief Makes the nodes of a bound graph ready to run. */
 #pragma once
 
+#include <kestro/process.h>
 #include <quorvel/ndarray.h>
 #include <quorvel/operator.h>
 #include <zorbel/node.h>
@@ -32,6 +33,8 @@ struct OpExecutor {
     op_ctx.run_ctx = std::move(run_ctx);
     try {
       fn(op_ctx);
+    } catch (const kestro::ExitError&) {
+      throw;
     } catch (const std::exception& error) {
       throw kestro::Error("Error in operator " + name + ": " + error.what());
     }

@@ -320,12 +320,20 @@ TEST_P(Callbacks, MayBeHeldForGoodWhenTheProcessExits) {
 TEST_P(Callbacks, TellNobodyThatTheProcessExits) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto exit_beside_a_thread = [&] {
-    std::atomic<int> steps{0};
+    const Bound net = binding.Bind();
+    std::atomic<int> calls{0}, passes{0};
     std::thread([&] {
-      for (; binding.Invoke(a, b, out) == 0 && QVNDArrayWaitToRead(out) == 0; ++steps) continue;
+      for (; binding.Invoke(a, b, out) == 0 && QVNDArrayWaitToRead(out) == 0; ++calls) continue;
       _exit(1);
     }).detach();
-    while (steps < 10) std::this_thread::yield();
+    std::thread([&] {
+      NDArray result = net.executor->outputs()[0];
+      while (QVExecutorForward(net.executor.get(), 0) == 0 && QVNDArrayWaitToRead(&result) == 0) {
+        ++passes;
+      }
+      _exit(1);
+    }).detach();
+    while (calls < 10 || passes < 10) std::this_thread::yield();
     std::exit(7);
   };
   EXPECT_EXIT(exit_beside_a_thread(), ::testing::ExitedWithCode(7), "");
