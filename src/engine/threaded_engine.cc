@@ -252,8 +252,8 @@ void ThreadedEngine::ExecuteOprBlock(OprBlock* block) {
   // What writes nothing reports to somebody, and what frees a variable must not be left out.
   const bool needed = opr->writes == 0 || opr->deletes != nullptr;
   // While the process ends, others may still copy and save what is finished.
-  if (!needed && shutting_down_ && opr->prop != FnProperty::kAsync)
-    Merge({failures_.left_out}, &failures);
+  const bool unwanted = !needed && shutting_down_ && opr->prop != FnProperty::kAsync;
+  if (unwanted) Merge({failures_.left_out}, &failures);
   if (!needed && !failures.empty()) {
     OnComplete(block, failures, false);
     EndOf(block);
