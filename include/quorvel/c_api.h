@@ -271,7 +271,8 @@ int QVNDArraySyncCopyToCPU(QVNDArrayHandle array, void* data, size_t size);
 int QVNDArrayWaitToRead(QVNDArrayHandle array);
 
 /*!
- * \brief Waits until everything that reads or writes the array is done.
+ * \brief Waits until everything that reads or writes the array is done. For a large one it also
+ *        waits for other work that is queued, as QVNDArraySyncCopyFromCPU() does.
  *
  * It fails if work on the array has failed and nobody has been told yet. Call it once more: from
  * then on the array counts as written, with whatever values it holds.

@@ -82,9 +82,10 @@ class NDArray {
   void SyncCopyToCPU(void* data, size_t size) const;
 
   /*! \brief Copies of arrays as they are after all that has been pushed, to be saved while others
-   *  go on. Throws whatever about the arrays would make Save fail. */
+   *  go on. Throws if one of the arrays cannot be saved. */
   static std::vector<NDArray> CopyToSave(const std::vector<NDArray>& arrays);
-  /*! \brief Write and read one array; Load returns false when the stream ends early. */
+  /*! \brief Write and read one array. Save does not wait for what writes the array: see CopyToSave.
+   *  Load returns false when the stream ends early. */
   void Save(kestro::Stream* stream) const;
   bool Load(kestro::Stream* stream);
   /*! \brief Write and read a list of arrays with their names, or without names.

@@ -49,6 +49,10 @@ struct Spoiled {
  */
 class Failures {
  public:
+  /*! \brief The failure of whatever fails only because the process exits. */
+  const std::shared_ptr<Failure> left_out =
+      std::make_shared<Failure>("This was still to be computed when the process exited");
+
   uint64_t now() const { return now_.load(std::memory_order_acquire); }
 
   /*!
@@ -66,10 +70,6 @@ class Failures {
   void Spoil(Spoiled* variable, const FailureList& failures);
   /*! \brief An operation that writes the variable succeeded. */
   void Restore(Spoiled* variable, uint64_t pushed);
-
-  /*! \brief The failure of whatever fails only because the process exits. */
-  const std::shared_ptr<Failure> left_out =
-      std::make_shared<Failure>("This was still to be computed when the process exited");
 
   /*! \brief Throws the failures of a variable to whoever waits for it. */
   [[noreturn]] void Throw(const FailureList& failures);

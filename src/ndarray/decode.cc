@@ -18,10 +18,10 @@ using namespace std::string_view_literals;
 constexpr size_t kNotFound = std::string_view::npos;
 
 /*! \brief Shared by those who use OpenCV. The exit takes it for good. */
-std::shared_mutex in_use;
+std::shared_mutex opencv;
 /*! \brief Threads that share a lock in turns, without a break, would keep the exit waiting. */
 std::atomic<bool> is_closed{false};
-const kestro::AfterFork forget_users([] { new (&in_use) std::shared_mutex; });
+const kestro::AfterFork forget_users([] { new (&opencv) std::shared_mutex; });
 
 struct StaticObjects {
   // OpenCV makes its codecs and what spreads its loops on first use, and what is made first goes
@@ -33,7 +33,7 @@ struct StaticObjects {
   ~StaticObjects() {
     kestro::NoteExit();
     is_closed = true;
-    in_use.lock();
+    opencv.lock();
   }
 } static_objects;
 
@@ -93,7 +93,7 @@ cv::Mat HighBytes(const cv::Mat& wide) {
 
 }  // namespace
 
-OpenCVInUse::OpenCVInUse() : lock_(in_use, std::defer_lock) {
+OpenCVInUse::OpenCVInUse() : lock_(opencv, std::defer_lock) {
   if (is_closed || !lock_.try_lock()) throw kestro::ExitError("The process exits");
 }
 

@@ -1,5 +1,6 @@
 /*! \file decode.h
- *  \brief Image files in memory: their pixels, and what their headers tell without decoding. */
+ *  \brief The use of OpenCV, and image files in memory: their pixels, and what their headers tell
+ *  without decoding. */
 #pragma once
 
 #include <cstddef>

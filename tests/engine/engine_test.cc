@@ -331,7 +331,7 @@ TEST_P(EngineTest, ArraysAreFreedWhileTheProcessExits) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto exit_early = [] {
     setenv("QUORVEL_ENGINE_TYPE", GetParam().name, 1);
-    // This and the engine are older than the storage, and end after whatever is younger.
+    // This is older than the engine and the storage, and would end after them.
     static struct Global {
       std::vector<NDArray> arrays;
       std::weak_ptr<Storage> storage;
@@ -340,7 +340,6 @@ TEST_P(EngineTest, ArraysAreFreedWhileTheProcessExits) {
         if (storage.expired()) std::abort();
       }
     } global;
-    Engine::Get();
     global.storage = Storage::_GetSharedRef();
     const TShape large = {1 << 16};
     for (int i = 0; i < 100; ++i) {

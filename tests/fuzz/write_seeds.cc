@@ -22,8 +22,9 @@ std::vector<std::string> Arrays() {
   bytes = 2;
   std::string one, list;
   kestro::MemoryStringStream one_stream(&one), list_stream(&list);
-  matrix.Save(&one_stream);
-  quorvel::NDArray::Save(&list_stream, {matrix, {}, bytes}, {"matrix", "none", "bytes"});
+  const auto copies = quorvel::NDArray::CopyToSave({matrix, {}, bytes});
+  copies[0].Save(&one_stream);
+  quorvel::NDArray::Save(&list_stream, copies, {"matrix", "none", "bytes"});
   return {one, list};
 }
 

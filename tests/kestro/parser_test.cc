@@ -1,8 +1,6 @@
 #include <kestro/data.h>
 #include <kestro/parser_registry.h>
-#include <unistd.h>
 
-#include <cstdlib>
 #include <filesystem>
 #include <iomanip>
 #include <sstream>

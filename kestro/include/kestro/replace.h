@@ -15,8 +15,8 @@ namespace kestro {
  * \brief Opens a URI for writing a whole file, which takes its place when the stream is flushed.
  *
  * Until then it has another name, and is removed with the stream: whatever fails, an older file
- * stays as it was, and nobody reads half a file. Other names of the older file keep it. What cannot
- * be replaced, such as a pipe or a file in a folder that cannot be written, is written where it is.
+ * stays as it was, and nobody reads half a file. Hard links keep the older file. What cannot be
+ * replaced, such as a pipe or a file in a folder that cannot be written, is written where it is.
  */
 std::unique_ptr<Stream> ReplaceFile(const std::string& uri);
 
