@@ -1,7 +1,6 @@
 // Arrays in files: one array is a record, and a list of arrays is their records and names.
 #include <quorvel/ndarray.h>
 
-#include <atomic>
 #include <exception>
 #include <memory>
 
@@ -25,49 +24,42 @@ bool ReadList(uint64_t count, std::vector<T>* list, const Read& read) {
 }  // namespace
 
 std::vector<NDArray> NDArray::CopyToSave(const std::vector<NDArray>& arrays) {
-  struct Progress {
-    std::vector<std::exception_ptr> failures;
-    std::atomic<size_t> pending{1};
-  };
-  const auto progress = std::make_shared<Progress>();
   std::vector<NDArray> copies;
   for (const NDArray& array : arrays) {
     copies.emplace_back();
-    progress->failures.emplace_back();
     if (array.is_none()) continue;
     // A record without dimensions ends there, and what follows would be read as the next one.
     CHECK(array.shape_.ndim() != 0) << "an array without dimensions cannot be saved";
     if (array.ctx().dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
     copies.back() = NDArray(array.shape_, array.ctx(), false, array.dtype_);
-    ++progress->pending;
   }
 
-  // What an operation pushes begins after it. So all arrays have taken their turn before the first
-  // is copied, and no thread that changes them gets far in between.
-  const auto copy_all = [&](RunContext, engine::CallbackOnComplete done) {
+  // The copies read what the operation that pushes them writes. So all arrays have taken their turn
+  // before the first is copied, and no thread that changes them gets far in between.
+  const NDArray all({1}, Context(), true);
+  const auto failures = std::make_shared<std::vector<std::exception_ptr>>(arrays.size());
+  const auto copy_all = [&](RunContext) {
     for (size_t i = 0; i < arrays.size(); ++i) {
       if (arrays[i].is_none()) continue;
-      const auto copy = [progress, i, done, from = arrays[i], to = copies[i]](RunContext run_ctx) {
-        std::exception_ptr& failure = progress->failures[i];
+      const auto copy = [failures, i, from = arrays[i], to = copies[i]](RunContext run_ctx) {
+        std::exception_ptr& failure = (*failures)[i];
         failure = std::move(run_ctx.failure);
         try {
           if (failure == nullptr) CopyBlob(from.data(), false, to.data());
         } catch (...) {
           failure = std::current_exception();
         }
-        if (--progress->pending == 0) done();
       };
-      Engine::Get()->PushSync(copy, arrays[i].ctx(), {arrays[i].var()}, {}, FnProperty::kAsync);
+      Engine::Get()->PushSync(copy, arrays[i].ctx(), {arrays[i].var(), all.var()}, {},
+                              FnProperty::kAsync);
     }
-    if (--progress->pending == 0) done();
   };
-  const NDArray all({1}, Context(), true);
-  Engine::Get()->PushAsync(copy_all, Context(), {}, {all.var()}, FnProperty::kAsync);
-  all.WaitToRead();
+  Engine::Get()->PushSync(copy_all, Context(), {}, {all.var()}, FnProperty::kAsync);
+  all.WaitToWrite();
   for (size_t i = 0; i < arrays.size(); ++i) {
-    if (progress->failures[i] == nullptr) continue;
+    if ((*failures)[i] == nullptr) continue;
     arrays[i].WaitToRead();  // throws the failure of the array, and notes that somebody knows it
-    std::rethrow_exception(progress->failures[i]);
+    std::rethrow_exception((*failures)[i]);
   }
   return copies;
 }
