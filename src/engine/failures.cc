@@ -59,6 +59,8 @@ FailureList Failures::Unknown(const FailureList& failures, uint64_t pushed) {
   FailureList unknown = failures;
   EraseIf(&unknown, [pushed](const Failure& failure) { return Knows(pushed, failure); });
   if (unknown.empty()) {
+    // Whoever meets this one, too, is to be told no sooner than others are.
+    if (failures.back() == left_out) return {left_out};
     Failure& known = *failures.back();
     if (known.again == nullptr || Knows(pushed, *known.again)) known.again = New(known.text);
     unknown.push_back(known.again);

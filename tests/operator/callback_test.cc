@@ -1,5 +1,7 @@
 // The operators whose bodies a binding supplies. All of this also runs with the other two engines.
 
+#include "operator/common/callback.h"
+
 #include <malloc.h>
 #include <quorvel/operator.h>
 
@@ -334,6 +336,23 @@ TEST_P(Callbacks, TellNobodyThatTheProcessExits) {
       _exit(1);
     }).detach();
     while (calls < 10 || passes < 10) std::this_thread::yield();
+    std::exit(7);
+  };
+  EXPECT_EXIT(exit_beside_a_thread(), ::testing::ExitedWithCode(7), "");
+}
+
+TEST_P(Callbacks, TellOthersNoSoonerOnceTheExitingThreadHasBeenTold) {
+  GTEST_FLAG_SET(death_test_style, "threadsafe");
+  const auto exit_beside_a_thread = [&] {
+    op::StopCallbacks();
+    EXPECT_NE(binding.Invoke(a, b, out) | QVNDArrayWaitToRead(out), 0);
+    std::thread([&] {
+      const Array other({2}, {0, 0});
+      binding.Invoke(a, b, other);
+      QVNDArrayWaitToRead(Invoke("_mul", {other, other})[0]);
+      _exit(1);
+    }).detach();
+    std::this_thread::sleep_for(100ms);
     std::exit(7);
   };
   EXPECT_EXIT(exit_beside_a_thread(), ::testing::ExitedWithCode(7), "");
