@@ -59,7 +59,7 @@ FailureList Failures::Unknown(const FailureList& failures, uint64_t pushed) {
   FailureList unknown = failures;
   EraseIf(&unknown, [pushed](const Failure& failure) { return Knows(pushed, failure); });
   if (unknown.empty()) {
-    // Whoever meets this one, too, is to be told no sooner than others are.
+    // To whoever meets it later, this one is no ordinary failure either.
     if (failures.back() == left_out) return {left_out};
     Failure& known = *failures.back();
     if (known.again == nullptr || Knows(pushed, *known.again)) known.again = New(known.text);
@@ -116,8 +116,6 @@ void Failures::Restore(Spoiled* variable, uint64_t pushed) {
 }
 
 void Failures::Throw(const FailureList& failures) {
-  // First, since it becomes an ordinary failure to those that meet it after it has been thrown.
-  if (std::count(failures.begin(), failures.end(), left_out) != 0) kestro::AwaitExit();
   const std::lock_guard<std::mutex> lock(mutex_);
   const uint64_t now = now_ + 1;
   for (const std::shared_ptr<Failure>& failure : failures) {
@@ -125,6 +123,9 @@ void Failures::Throw(const FailureList& failures) {
   }
   EraseIf(&unthrown_, [](const Failure& failure) { return failure.thrown != 0; });
   now_ = now;
+  if (std::count(failures.begin(), failures.end(), left_out) != 0) {
+    throw kestro::ExitError(OperationError::Text(failures));
+  }
   throw OperationError(failures);
 }
 

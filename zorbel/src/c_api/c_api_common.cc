@@ -28,6 +28,7 @@ int ReportException() noexcept {
     try {
       throw;
     } catch (const kestro::ExitError& error) {
+      // Here the thread holds no lock that others may need.
       kestro::AwaitExit();
       ZBAPISetLastError(error.what());
     } catch (const std::exception& error) {
