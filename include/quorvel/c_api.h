@@ -77,7 +77,7 @@
  * those of one thread take turns. The library's own threads use the cores that the process had when
  * it loaded the library, in forked processes too. They begin with the first calls, and take signals
  * as the thread does that makes these. Threads go on while the process exits: before that, join
- * those that use your global objects.
+ * those that use global objects or operators of your own.
  *
  * Forks. Call QVNDArrayWaitAll() before you fork: what was still queued or running is failed work
  * in the new process, which cannot go on with weights, states and stored values that it was to
