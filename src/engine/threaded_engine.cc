@@ -221,7 +221,8 @@ void ThreadedEngine::PushBlock(ThreadedOpr* opr, Workers* workers, int priority)
   block->priority = priority;
   block->pushed = failures_.now();
   block->workers = workers;
-  pushed_.fetch_add(1);
+  block->round = round_;
+  pushed_[block->round].fetch_add(1);
   int granted = 1;
   {
     // Two pushes that each got ahead at one of two variables would wait for each other for good.
@@ -327,8 +328,8 @@ void ThreadedEngine::OnComplete(OprBlock* block, const FailureList& failures, bo
     if (debug) LOG(INFO) << "Complete write dep for " << var;
     Release(var->CompleteWriteDependency(), debug, &here);
   }
-  completed_.fetch_add(1);
-  if (sleeping_waiters_ != 0 && Idle()) WakeAll();
+  completed_[block->round].fetch_add(1);
+  if (sleeping_waiters_ != 0 && Idle(block->round)) WakeAll();
   if (here != nullptr) RunHere(here);
 }
 
@@ -405,15 +406,22 @@ void ThreadedEngine::WaitForVar(Var* handle) {
 }
 
 void ThreadedEngine::WaitForAll() {
+  const std::lock_guard<std::mutex> lock(rounds_mutex_);
   std::condition_variable wake;
-  Wait([this] { return Idle(); }, &wake);
+  // Others may push without a pause, so what they push from now on belongs to another round. Twice
+  // is enough for all that was pushed before, the third time is for what that pushes in turn.
+  for (int i = 0; i < 3; ++i) {
+    const int old = round_;
+    round_ = 1 - old;
+    Wait([this, old] { return Idle(old); }, &wake);
+  }
   failures_.ThrowOldest();
 }
 
-bool ThreadedEngine::Idle() const {
+bool ThreadedEngine::Idle(int round) const {
   // In this order: what is pushed in between only makes the numbers differ.
-  const uint64_t completed = completed_;
-  return completed == pushed_;
+  const uint64_t completed = completed_[round];
+  return completed == pushed_[round];
 }
 
 template <typename Condition>
@@ -447,7 +455,8 @@ void ThreadedEngine::ForgetThreads() {
   ForgetWorkers();
   ThreadedVar::cut_off = std::make_shared<Failure>(
       "This was still to be computed when the process forked, which a forked process cannot do");
-  completed_ = pushed_.load();
+  for (int round : {0, 1}) completed_[round] = pushed_[round].load();
+  new (&rounds_mutex_) std::mutex;
   sleeping_waiters_ = 0;
   new (&sleep_mutex_) std::mutex;
   new (&sleepers_) std::list<std::condition_variable*>;

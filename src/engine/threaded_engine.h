@@ -101,6 +101,8 @@ struct OprBlock {
   /*! \brief What must happen before the block is freed: the function's return and its report. */
   std::atomic<int> events{2};
   int priority = 0;
+  /*! \brief See WaitForAll. */
+  int round = 0;
   /*! \brief See Failures::now. */
   uint64_t pushed = 0;
   /*! \brief Who runs it; null if whoever finds it ready does. */
@@ -157,7 +159,8 @@ class ThreadedEngine : public Engine {
   /*! \brief Hands operations on whose last variable this was; `here` collects those to run here. */
   void Release(Dependency* granted, bool debug, OprBlock** here);
   void RunHere(OprBlock* first);
-  bool Idle() const;
+  /*! \brief Whether all operations of a round have ended. */
+  bool Idle(int round) const;
   /*! \brief Waits for a condition, and looks at it again when `wake` is notified. Throws if the
    *  engine was stopped first. */
   template <typename Condition>
@@ -172,11 +175,15 @@ class ThreadedEngine : public Engine {
   std::atomic<OprBlock*> traced_block_{nullptr};
   Failures failures_;
 
-  // Two counters, so that pushing threads and workers do not fight over one.
-  alignas(64) std::atomic<uint64_t> pushed_{0};
+  /*! \brief Held while somebody waits for all. */
+  std::mutex rounds_mutex_;
+  // Two counters for each round, so that pushing threads and workers do not fight over one.
+  alignas(64) std::atomic<uint64_t> pushed_[2]{};
+  /*! \brief To which of the two rounds an operation that is pushed belongs. */
+  std::atomic<int> round_{0};
   /*! \brief Held while an operation takes its place at several variables. */
   kestro::SpinLock push_lock_;
-  alignas(64) std::atomic<uint64_t> completed_{0};
+  alignas(64) std::atomic<uint64_t> completed_[2]{};
   alignas(64) std::atomic<int> sleeping_waiters_{0};
   std::mutex sleep_mutex_;
   /*! \brief One for each sleeping waiter, so that a result wakes only those that wait for it. */

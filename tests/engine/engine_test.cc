@@ -6,6 +6,7 @@
 #include <atomic>
 #include <chrono>
 #include <deque>
+#include <functional>
 #include <future>
 #include <memory>
 #include <random>
@@ -195,6 +196,31 @@ TEST_P(ThreadedEngineTest, ThreadsThatPushOnTheSameVariablesDoNotHoldEachOtherUp
   if (done.wait_for(std::chrono::seconds(30)) == std::future_status::timeout) engine_->Stop();
   done.get();
   EXPECT_EQ(runs, std::size(lists) * kPushes);
+}
+
+TEST_P(ThreadedEngineTest, AWaitForAllEndsWhileOthersPushWithoutAPause) {
+  const auto push = [this](std::function<void()> fn) {
+    engine_->PushSync([fn](RunContext) { fn(); }, Context(), {}, {});
+  };
+  std::atomic<bool> stop{false}, done{false};
+  const std::function<void()> go_on = [&] {
+    if (!stop) push(go_on);
+  };
+  push(go_on);
+  // What is pushed by work that was there before belongs to it.
+  const auto pause = [] { std::this_thread::sleep_for(std::chrono::milliseconds(20)); };
+  push([&] {
+    pause();
+    push([&] {
+      pause();
+      push([&done] { done = true; });
+    });
+  });
+  const auto waited = std::async(std::launch::async, [this] { engine_->WaitForAll(); });
+  EXPECT_EQ(waited.wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  EXPECT_TRUE(done);
+  stop = true;
+  engine_->WaitForAll();
 }
 
 TEST_P(ThreadedEngineTest, AResultWakesOnlyThoseThatWaitForIt) {
