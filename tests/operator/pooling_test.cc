@@ -44,6 +44,14 @@ TEST(Pooling, WalksOverOneToThreeAxes) {
   }
 }
 
+TEST(Pooling, AddsUpEveryCellOfALargeImage) {
+  CheckOperators<float>({{"Pooling",
+                          "kernel=(1,1) pool_type=sum global_pool=1",
+                          {"(1,1,1024,1024) 0.1"},
+                          {"(1,1,1,1) 104857.6"},
+                          NoGradient()}});
+}
+
 TEST(Pooling, RefusesWhatDoesNotFit) {
   const std::vector<Values> image = {"(1,1,2,2)"};
   CheckOperators<float>({

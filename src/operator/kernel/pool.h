@@ -193,6 +193,15 @@ class Windows {
   int64_t inner_begin_, inner_end_;
 };
 
+/*! \brief Folds a run of cells. Long ones half by half: a large sum would lose single cells. */
+template <typename Reducer, typename T>
+T FoldRun(const T* cells, size_t count) {
+  if (count <= 16384) return vexil::loop::FoldRow<Reducer>(cells, count);
+  T total = FoldRun<Reducer>(cells, count / 2);
+  Reducer::Fold(total, FoldRun<Reducer>(cells + count / 2, count - count / 2));
+  return total;
+}
+
 /*! \brief Folds the cells of each window of all planes; stores or adds the results. */
 template <typename Reducer, typename T>
 void Pool(const Windows& windows, bool average, bool add, const T* in, T* out) {
@@ -206,7 +215,7 @@ void Pool(const Windows& windows, bool average, bool add, const T* in, T* out) {
       for (int64_t i = 0; i < strip.Count(); ++i) Reducer::StartValue(results[i]);
       windows.ForEachRun(strip, kForwards, [&](int64_t i, int64_t cell, auto count) {
         if (!kPlain && count >= 32) {
-          Reducer::Fold(results[i], vexil::loop::FoldRow<Reducer>(image + cell, count));
+          Reducer::Fold(results[i], FoldRun<Reducer>(image + cell, count));
         } else {
           for (int64_t k = 0; k < count; ++k) Reducer::Fold(results[i], image[cell + k]);
         }

@@ -155,6 +155,16 @@ TEST(Convolve, AgreesWithPlainLoopsAtAnySizes) {
   }
 }
 
+TEST(Convolve, AddsUpTheGradientOfEveryCellOfALongSignal) {
+  const Resource space = ResourceManager::Get()->Request({}, ResourceRequest::kTempSpace);
+  constexpr uint32_t kLength = 1 << 21;
+  const ConvolutionSizes sizes({1, 1, kLength}, {1, 1, kLength - 1}, 1, {2}, {1}, {1}, {0});
+  const std::vector<float> data(kLength, .1f), grad(kLength - 1, 1);
+  std::vector<float> weight_grad(2);
+  ConvolveWeightGradient(sizes, grad.data(), data.data(), false, weight_grad.data(), space);
+  for (float sum : weight_grad) EXPECT_NEAR(sum / (kLength - 1), .1, 1e-6);
+}
+
 TEST(Convolve, KeepsAnInfiniteCellFromWeightsThatDoNotMeetIt) {
   const Resource space = ResourceManager::Get()->Request({}, ResourceRequest::kTempSpace);
   const ConvolutionSizes sizes({1, 1, 5, 5}, {1, 1, 4, 4}, 1, {2, 2}, {1, 1}, {1, 1}, {0, 0});
