@@ -2,6 +2,7 @@
 #include <quorvel/ndarray.h>
 
 #include <exception>
+#include <map>
 #include <memory>
 
 #include "ndarray/copy.h"
@@ -24,15 +25,24 @@ bool ReadList(uint64_t count, std::vector<T>* list, const Read& read) {
 }  // namespace
 
 std::vector<NDArray> NDArray::CopyToSave(const std::vector<NDArray>& arrays) {
-  std::vector<NDArray> copies;
-  for (const NDArray& array : arrays) {
-    copies.emplace_back();
-    if (array.is_none()) continue;
+  std::vector<NDArray> copies = arrays;
+  // All copies of a device share a block: the system gives one large one sooner than many others.
+  std::map<Context, std::shared_ptr<Chunk>> blocks;
+  for (NDArray& copy : copies) {
+    if (copy.is_none()) continue;
     // A record without dimensions ends there, and what follows would be read as the next one.
-    CHECK(array.shape_.ndim() != 0) << "an array without dimensions cannot be saved";
-    if (array.ctx().dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
-    copies.back() = NDArray(array.shape_, array.ctx(), false, array.dtype_);
+    CHECK(copy.shape_.ndim() != 0) << "an array without dimensions cannot be saved";
+    if (copy.ctx().dev_mask() != vexil::cpu::kDevMask) LOG(FATAL) << "GPU is not enabled";
+    std::shared_ptr<Chunk>& block = blocks[copy.ctx()];
+    if (block == nullptr) block = std::make_shared<Chunk>(0, copy.ctx(), engine::OldValue::kNone);
+    copy.chunk_ = block;
+    const size_t element_size = vexil::vexil_sizeof(copy.dtype_);
+    constexpr size_t kAlignment = 64;
+    copy.offset_ = block->handle.size / element_size;
+    block->handle.size +=
+        kestro::DivideUp(copy.shape_.SizeInBytes(element_size), kAlignment) * kAlignment;
   }
+  for (const auto& [ctx, block] : blocks) block->CheckAndAlloc(false);
 
   // The copies read what the operation that pushes them writes. So all arrays have taken their turn
   // before the first is copied, and no thread that changes them gets far in between.
