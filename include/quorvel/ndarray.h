@@ -58,8 +58,8 @@ class NDArray {
   /*! \brief Returns when nothing pushed so far touches the array, which then is usable as it is. */
   void WaitToWrite() const;
   /*!
-   * \brief Comes before a large array is filled: waits for what was queued when the thread filled
-   *  the last one.
+   * \brief Comes before a large array is filled. The first time, waits for what was queued when the
+   *  thread filled the last new one.
    *
    * Nothing else holds up a program that fills one new array after the other and reads no results:
    * the arrays would wait in the queue, and take all memory.
@@ -114,6 +114,8 @@ class NDArray {
     bool is_static = false;
     /*! \brief The handle's size and device are set, its memory is not taken yet. */
     std::atomic<bool> alloc_pending{false};
+    /*! \brief Somebody has filled a large part of it: see WaitForWorkers. */
+    std::atomic<bool> filled{false};
     kestro::SpinLock alloc_lock;
 
     Chunk(size_t bytes, Context ctx, engine::OldValue old_value);

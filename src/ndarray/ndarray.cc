@@ -85,6 +85,7 @@ struct LastFill {
 void NDArray::WaitForWorkers() const {
   constexpr size_t kLarge = 128 << 10;
   if (is_none() || shape_.SizeInBytes(vexil::vexil_sizeof(dtype_)) < kLarge) return;
+  if (chunk_->filled.exchange(true)) return;
   const NDArray& last_fill = kestro::ThreadLocalStore<LastFill>::Get()->mark;
   last_fill.WaitToWrite();
   Engine::Get()->PushSync([](RunContext) {}, ctx(), {last_fill.var()}, {});

@@ -54,7 +54,8 @@ TEST(NDArray, CopiesBetweenOverlappingPartsOfItself) {
   EXPECT_THAT(Read(array), ElementsAre(0, 0, 1, 2, 4));
 }
 
-TEST(NDArray, IsFilledWhileOtherWorkRunsUnlessManyAreLarge) {
+TEST(NDArray, IsFilledWhileOtherWorkRunsUnlessManyAreLargeAndNew) {
+  const NDArray known = Range({4, 1 << 15});
   std::promise<void> go;
   Engine::Get()->PushSync([&go](RunContext) { go.get_future().wait(); }, Context(), {}, {});
   const auto fill = [](uint32_t size, int count) {
@@ -64,6 +65,12 @@ TEST(NDArray, IsFilledWhileOtherWorkRunsUnlessManyAreLarge) {
     const auto filled = std::async(std::launch::async, fill, size, count);
     EXPECT_EQ(filled.wait_for(std::chrono::seconds(20)), std::future_status::ready);
   }
+  const auto filled_again = std::async(std::launch::async, [&] {
+    fill(1 << 15, 1);
+    for (int i = 0; i < 4; ++i)
+      known.At(i).SyncCopyFromCPU(std::vector<float>(1 << 15).data(), 1 << 15);
+  });
+  EXPECT_EQ(filled_again.wait_for(std::chrono::seconds(20)), std::future_status::ready);
   const auto held_up = std::async(std::launch::async, fill, 1 << 15, 2);
   EXPECT_EQ(held_up.wait_for(std::chrono::milliseconds(50)), std::future_status::timeout);
   go.set_value();
@@ -186,6 +193,16 @@ TEST(NDArrayFile, KeepsArraysAndNames) {
   EXPECT_THAT(Read(data[0]), ElementsAre(2, 3));
   EXPECT_TRUE(data[1].is_none());
   EXPECT_THAT(Read<uint8_t>(data[2]), ElementsAre(0, 1));
+}
+
+TEST(NDArrayFile, NamesTheDeviceOfEachArray) {
+  const std::vector<NDArray> arrays = {Range<uint8_t>({3}), Range({2}).Copy({Context::kCPU, 1}),
+                                       Range<double>({5})};
+  const std::vector<NDArray> copies = NDArray::CopyToSave(arrays);
+  for (size_t i = 0; i < arrays.size(); ++i) EXPECT_EQ(copies[i].ctx(), arrays[i].ctx());
+  EXPECT_THAT(Read<uint8_t>(copies[0]), ElementsAre(0, 1, 2));
+  EXPECT_THAT(Read(copies[1]), ElementsAre(0, 1));
+  EXPECT_THAT(Read<double>(copies[2]), ElementsAre(0, 1, 2, 3, 4));
 }
 
 TEST(NDArrayFile, RefusesDamagedFiles) {
