@@ -251,8 +251,8 @@ int QVNDArrayGetDType(QVNDArrayHandle array, int* out_dtype);
 int QVNDArrayGetContext(QVNDArrayHandle array, int* out_device_type, int* out_device_id);
 
 /*!
- * \brief Fills an array, after waiting for all pending work on it. A large one also waits for other
- *        work that is queued.
+ * \brief Fills an array, after waiting for all pending work on it. The first time, a large one also
+ *        waits for other work that is queued.
  * \param array The array to fill.
  * \param data Elements of the array's own type, row by row.
  * \param size Their number (not bytes), which must be the array's.
@@ -271,8 +271,8 @@ int QVNDArraySyncCopyToCPU(QVNDArrayHandle array, void* data, size_t size);
 int QVNDArrayWaitToRead(QVNDArrayHandle array);
 
 /*!
- * \brief Waits until everything that reads or writes the array is done. For a large one it also
- *        waits for other work that is queued, as QVNDArraySyncCopyFromCPU() does.
+ * \brief Waits until everything that reads or writes the array is done. The first time, a large one
+ *        also waits for other work that is queued, as in QVNDArraySyncCopyFromCPU().
  *
  * It fails if work on the array has failed and nobody has been told yet. Call it once more: from
  * then on the array counts as written, with whatever values it holds.
@@ -280,8 +280,8 @@ int QVNDArrayWaitToRead(QVNDArrayHandle array);
 int QVNDArrayWaitToWrite(QVNDArrayHandle array);
 
 /*!
- * \brief Waits until nothing is queued, by other threads either; fails if any of it failed and no
- *        call has reported that yet.
+ * \brief Waits until all that is queued by now is done, by other threads too; fails if any of it
+ *        failed and no call has reported that yet.
  */
 int QVNDArrayWaitAll(void);
 
@@ -456,7 +456,11 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  *     rows = transpose(convolution, axes=(0,2,3,1))
  *     offsets = Flatten(rows)
  *     scores = transpose(Reshape(rows, shape=(0,-1,1 + classes)), axes=(0,2,1))
- *     probabilities = SoftmaxOutput(scores, targets, multi_output=True, use_ignore=True)
+ *     probabilities = SoftmaxOutput(scores, targets, multi_output=True, use_ignore=True,
+ *                                   normalization=valid)
+ *
+ * The "MakeLoss" of the offsets needs normalization=valid, too. Without it, boxes are learned but
+ * classes hardly are.
  *
  * An image without boxes is ignored as a whole. To learn from it, give it a box outside: 0, 2, 2,
  * 2, 2, and set minimum_negative_samples if you set negative_mining_ratio.
@@ -1022,10 +1026,10 @@ int QVExecutorSetMonitorCallback(QVExecutorHandle executor, QVExecutorMonitorCal
  * each image, with its id and its labels.
  *
  * "shuffle" mixes only what is within some 16 MB of the file, so write the classes mixed. With
- * "shuffle_chunk_size", pieces of so many MB come in a random order, too. "preprocess_threads"
- * counts up to one less than half of the cores; with 1, the random changes to images are the same
- * on every machine. An iterator that is made anew for each pass needs another "seed" each time, and
- * another "shuffle_chunk_seed". */
+ * "shuffle_chunk_size", pieces of so many MB come in a random order, and only what is within a
+ * piece is mixed. "preprocess_threads" counts up to one less than half of the cores; with 1, the
+ * random changes to images are the same on every machine. An iterator that is made anew for each
+ * pass needs another "seed" each time, and another "shuffle_chunk_seed". */
 
 /*!
  * \brief Lists the kinds of data iterators.
