@@ -329,7 +329,8 @@ void ThreadedEngine::OnComplete(OprBlock* block, const FailureList& failures, bo
     Release(var->CompleteWriteDependency(), debug, &here);
   }
   completed_[block->round].fetch_add(1);
-  if (sleeping_waiters_ != 0 && Idle(block->round)) WakeAll();
+  // Nobody waits for the round that goes on.
+  if (sleeping_waiters_ != 0 && block->round != round_ && Idle(block->round)) WakeAll();
   if (here != nullptr) RunHere(here);
 }
 
@@ -408,9 +409,10 @@ void ThreadedEngine::WaitForVar(Var* handle) {
 void ThreadedEngine::WaitForAll() {
   const std::lock_guard<std::mutex> lock(rounds_mutex_);
   std::condition_variable wake;
-  // Others may push without a pause, so what they push from now on belongs to another round. Twice
-  // is enough for all that was pushed before, the third time is for what that pushes in turn.
-  for (int i = 0; i < 3; ++i) {
+  // Others may push without a pause, so what they push from now on belongs to another round. Two
+  // rounds have all that was pushed before. Two more are for what that pushes in turn: a callback
+  // may run a network with another callback, and free it.
+  for (int i = 0; i < 4; ++i) {
     const int old = round_;
     round_ = 1 - old;
     Wait([this, old] { return Idle(old); }, &wake);

@@ -208,14 +208,17 @@ TEST_P(ThreadedEngineTest, AWaitForAllEndsWhileOthersPushWithoutAPause) {
   };
   push(go_on);
   // What is pushed by work that was there before belongs to it.
-  const auto pause = [] { std::this_thread::sleep_for(std::chrono::milliseconds(20)); };
-  push([&] {
-    pause();
-    push([&] {
-      pause();
-      push([&done] { done = true; });
+  const std::function<void(int)> push_in_turn = [&](int more) {
+    push([&, more] {
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      if (more == 0) {
+        done = true;
+      } else {
+        push_in_turn(more - 1);
+      }
     });
-  });
+  };
+  push_in_turn(3);
   const auto waited = std::async(std::launch::async, [this] { engine_->WaitForAll(); });
   EXPECT_EQ(waited.wait_for(std::chrono::seconds(20)), std::future_status::ready);
   EXPECT_TRUE(done);
