@@ -280,8 +280,8 @@ int QVNDArrayWaitToRead(QVNDArrayHandle array);
 int QVNDArrayWaitToWrite(QVNDArrayHandle array);
 
 /*!
- * \brief Waits until all that is queued by now is done, by other threads too; fails if any of it
- *        failed and no call has reported that yet.
+ * \brief Waits until all that any thread has queued by now is done; fails if any of it failed and
+ *        no call has reported that yet.
  */
 int QVNDArrayWaitAll(void);
 
@@ -458,9 +458,10 @@ int QVImperativeInvoke(QVOperatorHandle op, int num_inputs, const QVNDArrayHandl
  *     scores = transpose(Reshape(rows, shape=(0,-1,1 + classes)), axes=(0,2,1))
  *     probabilities = SoftmaxOutput(scores, targets, multi_output=True, use_ignore=True,
  *                                   normalization=valid)
+ *     loss = MakeLoss(smooth_l1(mask * (offsets - wanted), scalar=1), normalization=valid)
  *
- * The "MakeLoss" of the offsets needs normalization=valid, too. Without it, boxes are learned but
- * classes hardly are.
+ * Here `wanted` are the offsets from "_contrib_MultiBoxTarget". Without normalization=valid,
+ * classes are learned much later than boxes.
  *
  * An image without boxes is ignored as a whole. To learn from it, give it a box outside: 0, 2, 2,
  * 2, 2, and set minimum_negative_samples if you set negative_mining_ratio.
@@ -1026,8 +1027,8 @@ int QVExecutorSetMonitorCallback(QVExecutorHandle executor, QVExecutorMonitorCal
  * each image, with its id and its labels.
  *
  * "shuffle" mixes only what is within some 16 MB of the file, so write the classes mixed. With
- * "shuffle_chunk_size", pieces of so many MB come in a random order, and only what is within a
- * piece is mixed. "preprocess_threads" counts up to one less than half of the cores; with 1, the
+ * "shuffle_chunk_size", pieces of so many MB come in a random order, too, and nothing is mixed
+ * across their ends. "preprocess_threads" counts up to one less than half of the cores; with 1, the
  * random changes to images are the same on every machine. An iterator that is made anew for each
  * pass needs another "seed" each time, and another "shuffle_chunk_seed". */
 
