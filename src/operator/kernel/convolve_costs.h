@@ -41,10 +41,10 @@ constexpr size_t kMostMoved = 8 << 20;
 /*! \brief Floats of a band, beside which weights and results fit into a core's caches. */
 constexpr size_t kFirstCache = 4 << 10, kSecondCache = 96 << 10;
 /*!
- * \brief Those of the longest band that slides, with its results. A line of a signal is never cut,
- *  and each thread copies one. The gradient of the weights also adds a whole band up in one sum.
+ * \brief Floats of the longest line that slides. Lines are never cut: of a long signal, each thread
+ *  would copy all, and the gradient of a weight would add it up in one sum.
  */
-constexpr size_t kLongest = 4 << 20, kLongestGradient = 1 << 20;
+constexpr ptrdiff_t kLongestLine = 1 << 18;
 
 }  // namespace direct
 }  // namespace op

@@ -208,7 +208,7 @@ double CostOfSliding(const ConvolutionSizes& s, bool backward) {
   }
   double cost = 0;
   for (const Bands& b : Passes(s, backward, 1)) {
-    if (b.Space(kFilters) > kLongest) return kNever;
+    if (b.pitch > kLongestLine) return kNever;
     const size_t at_once = FiltersAtOnce(b);
     // With short vectors, as in a build for any processor, the BLAS multiplies faster.
     if (kLanes < 8 && at_once > 1) return kNever;

@@ -88,7 +88,7 @@ bool ConvolveWeightGradient(const ConvolutionSizes& sizes, const float* out_grad
   if (sizes.channels * sizes.filters * sizes.plane() == 0) return false;
   const Bands b = Passes(sizes, false, 1)[0];
   const size_t at_once = b.filters <= 2 ? 1 : kFilters;
-  if (b.Space(at_once) > kLongestGradient) return false;
+  if (b.pitch > kLongestLine) return false;
   const double cost = kSlidingGradient * b.count * (b.RowSize(b.lines) + kSummingUp * kLanes) *
                       DivideUp(b.filters, at_once) * at_once;
   if (cost > (kMultiplying * b.filters + kUnfoldingGradient) * b.y.out * b.x.out) return false;
