@@ -4,6 +4,7 @@
 #include <exception>
 #include <map>
 #include <memory>
+#include <new>
 
 #include "ndarray/copy.h"
 
@@ -41,6 +42,8 @@ std::vector<NDArray> NDArray::CopyToSave(const std::vector<NDArray>& arrays) {
     copy.offset_ = block->handle.size / element_size;
     block->handle.size +=
         kestro::DivideUp(copy.shape_.SizeInBytes(element_size), kAlignment) * kAlignment;
+    // Arrays that nobody has written may be larger than any memory.
+    if (block->handle.size < copy.offset_ * element_size) throw std::bad_alloc();
   }
   for (const auto& [ctx, block] : blocks) block->CheckAndAlloc(false);
 

@@ -168,6 +168,10 @@ TEST(NDArray, RefusesSizesThatMemoryCannotHave) {
   const NDArray array({1 << 20, 1 << 25}, Context(), true);
   float value;
   EXPECT_ERROR(array.SyncCopyToCPU(&value, array.shape().Size()), "bad_alloc");
+  // Together with a megabyte these have 2^64 bytes.
+  const NDArray half({1u << 31, 1u << 31, 2}, Context(), true, vexil::kUint8);
+  const NDArray rest({1 << 20, 431, 9719, 2099863}, Context(), true, vexil::kUint8);
+  EXPECT_THROW(NDArray::CopyToSave({Range<uint8_t>({1 << 20}), half, rest}), std::bad_alloc);
 }
 
 /*! \brief The file of a list of arrays and names. */
